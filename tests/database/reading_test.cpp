@@ -421,14 +421,16 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     types.clear();
     for (const auto& field : database().getTable(3)->listFields()) addType(field->valueType());
     EXPECT_EQ(types, "tnnt");
-    ASSERT_EQ(document->addCommand(
-                  u"none",
-                  u"SELECT total, '$' || twice AS twice, substr(CAST(half AS text), 1) AS half FROM (SELECT "
-                  u"sum(n) AS total, sum(n) * 2 AS twice, sum(n) / 2 AS half FROM t) AS total"),
-              errors::none);
+    ASSERT_EQ(
+        document->addCommand(
+            u"none",
+            u"SELECT total, total.half AS rest, '$' || twice AS twice, substr(CAST(half AS text), 1) AS "
+            u"half FROM (SELECT sum(n) AS total, sum(n) * 2 AS twice, sum(n) / 2 AS half FROM t) AS "
+            u"total"),
+        errors::none);
     types.clear();
     for (const auto& field : database().getTable(4)->listFields()) addType(field->valueType());
-    EXPECT_EQ(types, "ntt");
+    EXPECT_EQ(types, "nntt");
 
     RDSQLExpressionFieldDefinition* expression = nullptr;
     ASSERT_EQ(document->fieldsOf().getOrCreateSQLExpressionField(u"Any", expression), errors::none);

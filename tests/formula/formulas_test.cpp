@@ -152,6 +152,35 @@ TEST_F(Formulas, BranchAndLoop) {
     expect(basic, QVFormulaSyntax::basic);
 }
 
+TEST_F(Formulas, CalculateWithDatesAndLists) {
+    const auto inAllUnits = [](const std::string& value) {
+        return "local stringVar s; local stringVar u; local numberVar i; for i := 1 to 10 do (u := "
+               "Split('yyyy q m y d w ww h n s')[i]; s := s & " +
+               value + " & ' '); s";
+    };
+    const std::string between =
+        inAllUnits("ToText(DateDiff(u, #2023-12-30 23:59:59#, #2025-04-06 00:00:01#), 0, '')");
+    const std::string later = inAllUnits("ToText(DateAdd(u, 1, #2024-02-29 23:00:00#), 'yyMMdd HHmmss')");
+    const FormulaCase cases[] = {
+        {between.c_str(), "\"2 6 16 463 463 66 67 11089 665281 39916802 \""},
+        {later.c_str(),
+         "\"250228 230000 240529 230000 240329 230000 240301 230000 240301 230000 240301 230000 240307 "
+         "230000 240301 000000 240229 230100 240229 230001 \""},
+        // The week of each 1 January, as calendars in Europe count.
+        {"local stringVar s; local numberVar y; for y := 2020 to 2028 do s := s & ToText(DatePart('ww', "
+         "Date(y, 1, 1), qvMonday, qvFirstFourDays), 0, '') & ' '; s",
+         "\"1 53 52 52 1 1 1 53 52 \""},
+        {"ToText(#2024-02-05 15:04:09#, 'ddd d.M.yy h:m:s t')", "\"Mon  5.2.24  3: 4: 9 P\""},
+        {"Days360(#2024-02-29#, #2024-03-31#, true)", "31"},
+        {"#2024-03-01 00:00:00# - 0.5", "#2024-02-29 12:00:00#"},
+        {"Time(8, 0, 0) - 60", "#07:59:00#"},
+        {"Count([3, 1, 3]) * 100 + DistinctCount([3, 1, 3]) * 10 + Average([3, 1, 5])", "323"},
+        {"[1, 2, 3, 4][2 to 3][2]", "3"},
+        {"Asc('A')", "65"},
+    };
+    expect(cases);
+}
+
 TEST_F(Formulas, HaveRoomForTheirLongestText) {
     addFormula(u"Sharing", u"global stringVar both := \"changed\"; 1");
     addFunction(u"Leaving",

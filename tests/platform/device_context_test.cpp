@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <numeric>
 
 #include "support/fonts.h"
@@ -201,6 +202,16 @@ TEST_F(DeviceContextTest, MeasuresALetterWithThousandsOfAccentsSoon) {
     const std::clock_t start = std::clock();
     EXPECT_GT(context_->textExtent(text).cx, 0);
     EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+}
+
+TEST_F(DeviceContextTest, DrawsRoundThingsRound) {
+    context_->select(Brush::solid(black));
+    context_->ellipse({0, 0, 100, 100});
+    context_->pie({100, 0, 200, 100}, {200, 50}, {200, 50});
+    int dark = 0;
+    for (LONG y = 0; y < 100; ++y)
+        for (LONG x = 0; x < 200; ++x) dark += greenOf(paper_->pixel(x, y)) < 128;
+    EXPECT_NEAR(dark, 2 * 50 * 50 * std::numbers::pi, 500);
 }
 
 TEST_F(DeviceContextTest, SurvivesAbsurdGeometry) {

@@ -89,10 +89,10 @@ TEST(LocaleItems, EnvironmentMayChooseEachPartApart) {
         std::map<std::string, const char*> environment;
         TextView language, decimal, currency, date, march, order;
     } cases[] = {
-        {{{"LANG", "en_US.UTF-8"}, {"LC_TIME", "de_DE.UTF-8"}, {"LC_NUMERIC", "de_DE.UTF-8"}},
+        {{{"LANG", "en_US.UTF-8"}, {"LC_TIME", "de_DE.UTF-8"}, {"LC_NUMERIC", "de"}, {"LC_MONETARY", "de"}},
          u"ENU",
          u",",
-         u"$",
+         u"\u20AC",
          u"dd.MM.yyyy",
          u"M\u00E4rz",
          u"en-US"},

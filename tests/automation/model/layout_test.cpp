@@ -797,6 +797,62 @@ TEST_F(HostLayout, ATitleAloneHasNoPageHeaderThatShowsTheNextPage) {
     EXPECT_EQ(rowsOfText(text.substr(0, text.find('\f'))), std::vector<std::string>{"Sales"});
 }
 
+TEST_F(HostLayout, SmallGroupsThatStayTogetherShareAPage) {
+    runSqlite(database, "CREATE TABLE Days AS SELECT value AS Day FROM generate_series(0, 209)");
+    const Report days = newReport({"Days"});
+    days.FormulaFields().Add("Week", "{Days.Day} \\ 7");
+    days.AddGroup(0, "{@Week}", qvGCAnyValue, qvAscendingOrder);
+    show(days, "D", {"{Days.Day}"});
+    exportTo(days, pdf);
+    const std::size_t pages = rowsOfText(boxesOfPdf(pdf)).size();
+    areaOf(days, "GH1").KeepGroupTogether(true);
+    exportTo(days, pdf);
+    EXPECT_LE(rowsOfText(boxesOfPdf(pdf)).size(), pages + 1);
+}
+
+// A group that moves to the next page as a whole takes its footers along.
+TEST_F(HostLayout, PageNumbersGoOnWhereTheFooterThatRestartsThemHasMoved) {
+    runSqlite(database, "CREATE TABLE Days AS SELECT value AS Day FROM generate_series(0, 119)");
+    const Report days = newReport({"Days"});
+    days.FormulaFields().Add("Month", "{Days.Day} \\ 40");
+    days.FormulaFields().Add("Week", "{Days.Day} \\ 4");
+    days.AddGroup(0, "{@Month}", qvGCAnyValue, qvAscendingOrder);
+    days.AddGroup(1, "{@Week}", qvGCAnyValue, qvAscendingOrder);
+    show(days, "D", {"{Days.Day}"});
+    for (const char* unused : {"RH", "PH", "GH1", "GH2", "GF1", "RF"}) sectionOf(days, unused).Suppress(true);
+    sectionOf(days, "GF2").Height(20);
+    areaOf(days, "GH1").KeepGroupTogether(true);
+    areaOf(days, "GF2").ConditionFormula("ResetPageNumberAfter", "{Days.Day} = 43");
+    sectionOf(days, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0);
+    const std::vector<std::string> rows = printedRows(days);
+    EXPECT_THAT(rows, Contains("Page 2 of 2"));
+}
+
+TEST_F(HostLayout, RunningTotalsCountEachGroupAndEndWithThePage) {
+    runSqlite(database, "CREATE TABLE Days AS SELECT value AS Day FROM generate_series(1, 120)");
+    const Report days = newReport({"Days"});
+    days.FormulaFields().Add("Month", "({Days.Day} - 1) \\ 40");
+    days.FormulaFields().Add("Week", "{Days.Day} \\ 7");
+    days.AddGroup(0, "{@Month}", qvGCAnyValue, qvAscendingOrder);
+    days.AddGroup(1, "{@Week}", qvGCAnyValue, qvAscendingOrder);
+    for (const char* name : {"Days", "Weeks"})
+        days.RunningTotalFields().Add(name).SetSummarizedField("{Days.Day}").SummaryType(qvSTCount);
+    days.RunningTotalFields()["Weeks"].EvaluateGroupNumber(2);
+    for (const char* unused : {"RH", "PH", "GH1", "GH2", "GF1", "GF2"})
+        sectionOf(days, unused).Suppress(true);
+    show(days, "D", {"{Days.Day}"});
+    show(days, "RF", {"{#Weeks}"});
+    show(days, "PF", {"{#Days}"});
+    objectOf<FieldObject>(days, "D", 1).DecimalPlaces(0);
+    const std::vector<std::string> rows = printedRows(days);
+    // A week that two months share counts in each.
+    EXPECT_EQ(rows[rows.size() - 2],
+              sqlRows("SELECT count(DISTINCT (Day - 1) / 40 * 100 + Day / 7) FROM Days").front());
+    const std::string text = textOfPdf(pdf);
+    const std::vector<std::string> first = rowsOfText(text.substr(0, text.find('\f')));
+    EXPECT_EQ(first.back(), first[first.size() - 2]);
+}
+
 TEST_F(HostLayout, ANewSubreportHasItsWholeFrameInTheSection) {
     const auto subreport = sectionOf(report, "D").AddSubreportObject("Inner", 0, 0);
     EXPECT_EQ(subreport.LeftLineStyle(), qvLSSingleLine);

@@ -110,9 +110,9 @@ TEST_F(HostSubreports, KeepTheirLinksUnderAnotherSelection) {
             << selection;
     }
     inner.ParameterFields()[1].SetCurrentValue(5);
-    inner.SQLQueryString("SELECT * FROM Orders WHERE Quantity > 20");
-    EXPECT_THAT(printedRows(report),
-                testing::UnorderedElementsAreArray(sqlRows(ofCustomer + " AND Quantity > 20")));
+    inner.SQLQueryString("SELECT * FROM Orders WHERE Quantity > 50 OR Price > 50");
+    EXPECT_THAT(printedRows(report), testing::UnorderedElementsAreArray(
+                                         sqlRows(ofCustomer + " AND (Quantity > 50 OR Price > 50)")));
     object.Links().Delete(1);
     EXPECT_EQ(inner.RecordSelectionFormula(), "");
 }

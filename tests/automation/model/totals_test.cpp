@@ -28,6 +28,17 @@ protected:
             .NumberOfTopOrBottomNGroups(count)
             .DiscardOtherGroups(discardOthers);
     }
+    // The first page of each, as a viewer opens it.
+    std::string groupsAt(std::initializer_list<Value> paths) const {
+        std::string pages;
+        for (const Value& path : paths)
+            pages += report.PageEngine()
+                         .CreatePageGenerator(path)
+                         .Pages()[1]
+                         .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+                         .as<std::string>();
+        return pages;
+    }
 };
 
 TEST_F(HostTotals, EveryOperationAtEveryLevel) {
@@ -309,16 +320,34 @@ TEST_F(HostTotals, DrillDownsHaveTheTotalsAroundThemWhoeverGroups) {
             areaOf(report, "D").Suppress(false);
             for (const char* hidden : {"D", "GH2", "GF2"}) areaOf(report, hidden).HideForDrillDown(true);
             report.PerformGroupingOnServer(onServer);
-            for (const Value& path : {arrayOf(0), arrayOf(0, 1), arrayOf(1), arrayOf(1, 1)})
-                pages[onServer] +=
-                    report.PageEngine()
-                        .CreatePageGenerator(path)
-                        .Pages()[1]
-                        .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
-                        .as<std::string>();
+            pages[onServer] = groupsAt({arrayOf(0), arrayOf(0, 1), arrayOf(1), arrayOf(1, 1)});
         }
         EXPECT_EQ(pages[1], pages[0]) << total;
     }
+}
+
+TEST_F(HostTotals, GroupsOfAnyPeriodOpenToTheSameRecordsWhoeverGroups) {
+    runSqlite(database,
+              "CREATE TABLE Moments (Id INTEGER, Moment DATETIME, Hour TIME); INSERT INTO Moments SELECT "
+              "value, m, time(m) FROM (SELECT value, datetime('2023-12-31 22:10', (value * value * 9) || "
+              "' minutes') AS m FROM generate_series(1, 90))");
+    const auto expectSame = [&](const char* column, QVGroupCondition period) {
+        std::string pages[2];
+        for (const bool onServer : {false, true}) {
+            report = newReport({"Moments"});
+            report.AddGroup(0, column, period, qvAscendingOrder);
+            put("D", "{Moments.Id}");
+            areaOf(report, "D").HideForDrillDown(true);
+            report.PerformGroupingOnServer(onServer);
+            pages[onServer] = groupsAt({arrayOf(0), arrayOf(1)});
+        }
+        EXPECT_EQ(pages[1], pages[0]) << column << " " << period;
+    };
+    for (const auto period : {qvGCDaily, qvGCWeekly, qvGCBiweekly, qvGCSemimonthly, qvGCMonthly,
+                              qvGCQuarterly, qvGCSemiAnnually, qvGCAnnually})
+        expectSame("{Moments.Moment}", period);
+    for (const auto period : {qvGCBySecond, qvGCByMinute, qvGCByHour, qvGCByAMPM})
+        for (const char* column : {"{Moments.Moment}", "{Moments.Hour}"}) expectSame(column, period);
 }
 
 TEST_F(HostTotals, RunningTotalsAreNoDuplicatesOfThemselves) {

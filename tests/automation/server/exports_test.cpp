@@ -36,6 +36,22 @@ TEST_F(HostedExports, KeepAColumnForWhatOnlyAnEventShows) {
               "3\n");
 }
 
+TEST_F(HostedExports, GiveEachAmountInAWorkbookItsOwnCurrency) {
+    const Report report = newReport({"Orders"});
+    report.RecordSelectionFormula("{Orders.Id} <= 10002");
+    show(report, "D", {"{Orders.Price}"});
+    objectOf<FieldObject>(report, "D", 1)
+        .CurrencySymbolType(qvCSTFloatingSymbol)
+        .ConditionFormula(qvCurrencySymbolConditionFormulaType,
+                          "if {Orders.Id} = 10001 then 'EUR' else 'CHF'");
+    exportTo(report, folder.path("book"), qvEFTExcel97);
+    EXPECT_EQ(
+        runShell("/usr/bin/python3 -c 'import xlrd; book = xlrd.open_workbook(\"" + folder.path("book") +
+                 "\", formatting_info=True); print(*(book.format_map[book.xf_list[row[0].xf_index]."
+                 "format_key].format_str for row in book.sheets()[0].get_rows()))'"),
+        "\\E\\U\\R#,##0.00 \\C\\H\\F#,##0.00\n");
+}
+
 // Which has texts of any length, but declares a usual one.
 TEST_F(HostedExports, GiveAFormulaTheRoomOfItsColumn) {
     runSqlite(database, "CREATE TABLE Places (City VARCHAR(30)); INSERT INTO Places VALUES ('Leeds')");
@@ -104,6 +120,27 @@ TEST_F(HostedExports, RefuseOptionsOnlyWhereTheFileWouldBeWrong) {
     options.Reset();
     options.CharFieldDelimiter("\r\n");
     EXPECT_THAT(contentsOf(qvEFTCharSeparatedValues), testing::HasSubstr("kg\r\n10001"));
+}
+
+TEST_F(HostedExports, FailOnAFullDisk) {
+    const Report report = newReport({"Orders"});
+    show(report, "D", {"{Orders.Id}"});
+    EXPECT_THAT(failureOf([&] { exportTo(report, "/dev/full", qvEFTText); }).text,
+                testing::HasSubstr("No space left"));
+}
+
+// Their batches aren't full, as they have a limit in bytes.
+TEST_F(HostedExports, HaveLongRecordsInTheirOrder) {
+    runSqlite(database,
+              "CREATE TABLE Notes AS SELECT value AS Id, hex(zeroblob(value % 500)) AS Note "
+              "FROM generate_series(1, 3000)");
+    const Report report = newReport({"Notes"});
+    show(report, "D", {"{Notes.Id}", "{Notes.Note}"});
+    report.RecordSortFields().Add("{Notes.Id}", qvDescendingOrder);
+    const std::string file = folder.path("values");
+    exportTo(report, file, qvEFTCommaSeparatedValues);
+    EXPECT_EQ(runShell("tr -d '\"\r' <" + file),
+              runSqlite(database, "SELECT Id || ',' || Note FROM Notes ORDER BY Id DESC"));
 }
 
 TEST_F(HostedExports, MakeTheFileThatWasNamedForTheFormat) {

@@ -275,8 +275,15 @@ TEST_F(Figures, FormulasThatCountWhileReadingSeeTheReportsOrder) {
         sectionOf(report, "D").DeleteObject(1);
         addFormula(report, "Rank", "WhileReadingRecords; NumberVar n := n + 1");
         showPlainly(report, "D", {"{@Rank}", "{Orders.Id}"});
-        EXPECT_EQ(printedRows(report),
-                  sqlRows("SELECT row_number() OVER (ORDER BY Quantity, Id), Id FROM Orders ORDER BY 1"));
+        const auto ranks =
+            sqlRows("SELECT row_number() OVER (ORDER BY Quantity, Id), Id FROM Orders ORDER BY 1");
+        EXPECT_EQ(printedRows(report), ranks);
+        // Another one counts for a while.
+        addFormula(report, "More", "WhileReadingRecords; NumberVar n := n + 1; ''");
+        showPlainly(report, "D", {"{@More}"});
+        EXPECT_NE(printedRows(report), ranks);
+        sectionOf(report, "D").DeleteObject(3);
+        EXPECT_EQ(printedRows(report), ranks);
     }
 }
 

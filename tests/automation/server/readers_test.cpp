@@ -116,6 +116,16 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
     expectRowsOf("ann", again, "saved by bob, and again once ann had verified it");
 }
 
+TEST_F(Readers, NeedAPasswordEvenForRecordsThatAnotherReportHasLentThem) {
+    made("ann").Save(folder.path("both.rpt"));
+    const host::Report ofAnn = opened(), lent = opened();
+    logOn(ofAnn, "ann", "ann");
+    expectRowsOf("ann", ofAnn, "logged on");
+    expectRowsOf("ann", lent, "by the logon of the other report");
+    logOn(lent, "ann", "");
+    EXPECT_NE(failureOf([&] { printedRows(lent); }).text, "");
+}
+
 // Whoever searches by a column that the file's records lack reads it, and leaves them there.
 TEST_F(Readers, GetNoRecordsAmongWhichTheyHaveSearched) {
     const auto& server = sharedPostgresCluster();

@@ -1,4 +1,6 @@
 // What hosts tell of tables takes effect, or is refused.
+#include <thread>
+
 #include "support/ledger_report.h"
 
 namespace varnock {
@@ -30,6 +32,48 @@ TEST_F(TablesOfHosts, AreLinkedByTheirOwnFields) {
         EXPECT_THAT(failure.text, HasSubstr(text));
     }
     EXPECT_EQ(report.Database().Links().Count(), 1);
+}
+
+TEST_F(TablesOfHosts, AreJoinedByAnyComparison) {
+    runSqlite(
+        database,
+        "CREATE TABLE A AS SELECT value AS N FROM generate_series(1, 3); CREATE TABLE B AS SELECT value "
+        "AS N FROM generate_series(2, 4)");
+    for (const auto& [type, join, sign] : {std::tuple(qvJTEqual, "", "="),
+                                           {qvJTLeftOuter, "LEFT", "="},
+                                           {qvJTRightOutter, "RIGHT", "="},
+                                           {qvJTAdvance, "LEFT", "="},
+                                           {qvJTGreaterThan, "", ">"},
+                                           {qvJTLessThan, "", "<"},
+                                           {qvJTGreaterOrEqual, "", ">="},
+                                           {qvJTLessOrEqual, "", "<="},
+                                           {qvJTNotEqual, "", "<>"}}) {
+        report = newReport({"A", "B"});
+        report.Database().Links().Add(tablesOf(report)[1], tablesOf(report)[2], "{A.N}", "{B.N}", type,
+                                      qvLTLookupParallel, false, 0);
+        showPlainly(report, "D", {"{A.N}", "{B.N}"});
+        EXPECT_THAT(printedRows(report),
+                    testing::UnorderedElementsAreArray(
+                        sqlRows("SELECT trim(coalesce(A.N, '') || '|' || coalesce(B.N, ''), '|') FROM A " +
+                                std::string(join) + " JOIN B ON A.N " + sign + " B.N")))
+            << type;
+    }
+}
+
+TEST_F(TablesOfHosts, AreReadOnceAnotherProgramHasWritten) {
+    showPlainly(report = newReport({"Orders"}), "D", {"{Orders.Id}"});
+    sqlite3* writer = nullptr;
+    const auto run = [&](const char* sql) {
+        EXPECT_EQ(sqlite3_exec(writer, sql, nullptr, nullptr, nullptr), SQLITE_OK);
+    };
+    sqlite3_open(database.c_str(), &writer);
+    run("BEGIN EXCLUSIVE; DELETE FROM Orders WHERE Id > 10002");
+    const std::jthread end([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        run("COMMIT");
+        sqlite3_close(writer);
+    });
+    EXPECT_THAT(printedRows(report), testing::ElementsAre("10001", "10002"));
 }
 
 TEST_F(TablesOfHosts, MoveWithTheQueryOfTheHost) {
