@@ -97,8 +97,8 @@ public:
     Scene finish() &&;
 
 private:
-    // Returns how many characters the name's beginning shares with another one of `names_`; 0 if the text
-    // isn't among them.
+    // Returns the length of the longest beginning that the name shares with any other in `names_`; 0 if the
+    // name itself isn't among them.
     std::size_t sharedBeginning(TextView name) const;
     // Returns the last line of a name, which begins at `from`, shortened if necessary.
     CString fittedRest(TextView name, std::size_t from, const Font& font, double width);

@@ -218,7 +218,8 @@ void Frame::placeAxes(Box area) {
 }
 
 void Frame::drawGrid() {
-    // Gridlines begin at the wall with the labels: the left wall, or the floor if the chart isn't upright.
+    // The position of the wall with the labels, from 0 to 1 along the axis of the groups. Gridlines begin
+    // there: at the left wall or, if the chart isn't upright, at the floor.
     const double near = isUpright_ ? 0 : 1;
     const auto gridLine = [&](double place, const Pen& pen) {
         const Point start = atPlaces(near, place);

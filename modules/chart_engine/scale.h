@@ -60,7 +60,8 @@ bool holdsZero(const ScaleWishes& wishes);
 Axis numberAxis(Canvas& canvas, const ScaleWishes& wishes, short font, double length, bool isLevel);
 // Returns the data axis of a flat chart, with its gridlines and title.
 Axis dataAxis(Canvas& canvas, const ScaleWishes& wishes, double length, bool isLevel);
-// Returns the axis across the data axis, for charts in which it shows numbers.
+// Returns the axis at right angles to the data axis, for charts that have numbers on both, such as scatter
+// charts.
 Axis xAxis(Canvas& canvas, Extent extent, Zero zero, double length, bool isLevel);
 // Returns an axis on which group n has the value n. With margins, each group is in the middle of its room;
 // without them, the first and last group are at the ends of the axis.

@@ -54,7 +54,7 @@ constexpr const char16_t* germanTens[] = {u"",        u"",        u"zwanzig", u"
 constexpr const char16_t* germanScales[] = {u"",        u"",          u"Million", u"Milliarde",
                                             u"Billion", u"Billiarde", u"Trillion"};
 
-// `endingOfOne` is the ending of "ein" at the end, which depends on what follows: "eins", "eintausend", "eine
+// If the number ends in "ein", appends `endingOfOne`: "s" for "eins", nothing for "eintausend", "e" for "eine
 // Million".
 std::u16string germanBelowThousand(int value, const char16_t* endingOfOne) {
     std::u16string words;

@@ -54,7 +54,8 @@ std::string cssClip(const PageItem& item, const RECT& shown, LONG rotation = 0) 
     return css;
 }
 
-// Whether the line's words are spread over its width. In a line with tabs, only the last piece is.
+// Whether the line is justified: its words are spread over its width. If the line has tabs, only the text
+// after the last tab is spread.
 bool isStretched(const PageTextLine& line) {
     return line.alignment == PageAlignment::justified && !line.endsParagraph;
 }
@@ -227,7 +228,8 @@ void HtmlWriter::writeItem(const PageItem& item, POINT margins) {
     page_ += '\n';
 }
 
-// Gives the link the item's place, because browsers frame the chosen link's box and scroll to it.
+// Positions the link itself rather than its contents, because browsers draw the focus frame around the link's
+// own box, and scroll to that.
 void HtmlWriter::writeLink(const PageItem& item, const RECT& box, const CString& address) {
     PageItem inside = item;
     if (inside.clip) inside.clip = movedBy(*inside.clip, {-box.left, -box.top});

@@ -276,8 +276,9 @@ private:
         gridStart_ = content().objects.size();
     }
 
-    // Numbers the columns across all pieces of the grid, because the data begins again in each piece. Sorts
-    // the names and cells by row and column, because the data lists all names first.
+    // Makes the column numbers continue from piece to piece of a wide grid, because the data numbers them
+    // afresh in each piece. Sorts headings and cells by row and column, because the data has all headings
+    // first.
     void endGridPiece() {
         if (!grid_) throwDamagedData();
         texts_.endText();

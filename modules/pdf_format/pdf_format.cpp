@@ -1,5 +1,5 @@
-// Export as PDF. The system prints each page on a device context of this module, so the file is the same as a
-// print-out.
+// Export as PDF. The library prints each page to a device context that this module provides, so the file
+// looks exactly like a print-out.
 #include "kit/format_entries.h"
 #include "platform/base/mul_div.h"
 #include "platform/pdf/pdf_target.h"

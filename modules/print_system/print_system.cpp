@@ -234,7 +234,8 @@ void addOptions(ipp_t* request, const PrinterTraits& printer, SIZE paper, const 
     if (has(pageField::colour) && settings.dmColor >= 1 && settings.dmColor <= int{std::size(colours)}) {
         keyword("print-color-mode", colours[settings.dmColor - 1]);
     }
-    // The qualities from -1 for a draft to -4 for the best. Other values are dots per inch.
+    // `dmPrintQuality` is a quality from -1 (draft) to -4 (best), or a positive number of dots per inch,
+    // which is ignored here.
     static constexpr ipp_quality_t qualities[] = {IPP_QUALITY_DRAFT, IPP_QUALITY_DRAFT, IPP_QUALITY_NORMAL,
                                                   IPP_QUALITY_HIGH};
     if (has(pageField::printQuality) && settings.dmPrintQuality < 0 &&

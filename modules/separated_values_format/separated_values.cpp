@@ -29,6 +29,8 @@ public:
         // quote or a line break.
         quotesTexts_ = !hasOwn || wanted_.stringDelimiter;
         appendUtf8(quote_, hasOwn && wanted_.stringDelimiter ? TextView(&wanted_.stringDelimiter, 1) : u"\"");
+        // Numbers, dates, times and booleans consist only of these characters. They need quotes only if one
+        // of the characters is also the separator or the quote.
         plainValuesNeedCare_ =
             (separator_ + quote_).find_first_of("0123456789+-.:Taeflnirstu") != std::string::npos;
     }

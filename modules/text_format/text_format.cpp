@@ -238,7 +238,7 @@ private:
     // A grid, or the list of a subreport. Its columns begin after everything that is to its left in any row.
     struct BlockPlace {
         LONG left = 0;
-        std::int64_t start = 0;  // its first column
+        std::int64_t start = 0;  // the text column in which it begins
     };
     // Returns the grid or list that contains the item; none if it is directly in the main report.
     BlockPlace* placeOf(const PageItem& item) {

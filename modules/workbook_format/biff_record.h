@@ -1,4 +1,5 @@
 // The records of which a binary workbook (BIFF8) consists.
+// Specified in [MS-XLS].
 #pragma once
 
 #include <bit>

@@ -9,8 +9,9 @@ class TabularForm {
 public:
     // For a sheet that shows everything.
     TabularForm() = default;
-    // Assigns cells to columns as in other tables, and removes other objects above or between them, such as
-    // titles and subreports, because they would disturb columns that are added up or filtered.
+    // Makes the design a plain table, whose columns a spreadsheet can add up and filter. Assigns cells to
+    // columns like all exports of tables, and removes everything else above or between the rows, such as
+    // titles and subreports.
     explicit TabularForm(TableDesign& design);
 
     // Whether the area is part of the table: the details or, if none are shown, the group area with the most

@@ -35,7 +35,7 @@ private:
 std::u16string truthFormatOf(const Services& services, const ExportFieldValueRecord& field);
 // Properties of a field's dates that pages show, but that its format record doesn't contain.
 struct DateForm {
-    bool hasOtherYears = false;  // of a calendar that a spreadsheet doesn't have
+    bool hasOtherYears = false;  // years of a calendar that spreadsheets don't know
     bool endsWithWeekday = false;
     std::u16string end;  // the text after the last number, such as a point
 };

@@ -136,7 +136,8 @@ TEST(ChartAdapter, SettingsComeBackFromTheGraph) {
         SCOPED_TRACE(type.subtype);
         SalesChart sales(type);
         RDChartStyle& style = sales.style;
-        // As the graph has them: it knows no weights but two, and no character set 0.
+        // Begins with the fonts as the graph returns them, because it knows only two weights, and no
+        // character set 0.
         sales.adapter.readFonts(style);
         RDChartStyle found;
         sales.adapter.readFonts(found);

@@ -99,7 +99,8 @@ TEST(ChartFiles, HoldAllGraphsOrFailWhenMemoryRunsOut) {
     EXPECT_GT(failures, 10);
 }
 
-// Those that the records don't give again.
+// Uses values that are known only while printing, because they can't be computed again from the saved
+// records.
 TEST(ChartFiles, BringAllSavedValuesOrFailWhenMemoryRunsOut) {
     const ShownMessages unseen;
     PagedSales<> sales(5, 1);

@@ -16,7 +16,7 @@
 
 namespace varnock::maps {
 
-// The map itself is square then.
+// With this size, the map beside its legend is square.
 inline constexpr RECT usualPlace{0, 0, 8000, 6000};
 inline constexpr POINT inNorth{1000, 1000}, inEast{4000, 1000}, inWest{1000, 4000}, inSouth{4000, 4000};
 inline constexpr POINT inLegend{6500, 200};

@@ -552,7 +552,7 @@ TEST(MapStyles, KeepTheSettingsOfTheirThemeAndRefuseAnother) {
         EXPECT_TRUE(static_cast<MapSettings&>(read) == settings[kind]) << kind;
     }
 
-    // An older file's pies, followed by the record of ranges.
+    // Refuses an older file's style that has pies, but continues with the record of ranges.
     TslvStream stream = memoryStream();
     ASSERT_EQ(saveFields(stream,
                          [](RecordFields& record) {

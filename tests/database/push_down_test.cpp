@@ -181,7 +181,7 @@ protected:
         return selected;
     }
 
-    // The first one numbers the rows from 0.
+    // The first column must contain the row numbers, counted from 0.
     std::vector<RDFieldDefinition*> columns;
     int formulas = 0;
 };
@@ -431,7 +431,7 @@ TEST_P(PushDownInTheZoneOfJava, ShowsAndSelectsWhatJavaHasWritten) {
             expectSameSelection(selection);
         EXPECT_EQ(select(u"{people.born} = Date(1985, 6, 1)").byDatabase, "0\n5\n") << zone;
     }
-    // Milliseconds of early 1970 might be seconds of another century.
+    // Each of these numbers could be milliseconds near 1970, or seconds of another time.
     setZone("Europe/Berlin");
     run("DELETE FROM people; INSERT INTO people (born) VALUES (-6742800000), (-3600000), (2674800000), "
         "(1717200000);");

@@ -82,7 +82,7 @@ inline Bytes sumOf(const Bytes& field, int area = 0xFFFF) {
     return reference(chunk(4112, words({0, 0, 0, 0, area}))) + field;
 }
 
-// --- Saved records, in which the fields stand where the references above say.
+// --- Saved records. Their fields are at the positions that the references above contain.
 
 struct Sale {
     Bytes region;

@@ -26,7 +26,7 @@ TEST(ExportTypes, GiveAFileOrTheirErrorAndNone) {
     for (LONG type = 0; type <= 37; ++type) {
         SCOPED_TRACE(type);
         EXPECT_EQ(sales.options.setFormatType(type), type >= 11 && type <= 13 ? E_NOTIMPL : S_OK);
-        // The report's own file takes a document that can be saved.
+        // Skips the types that write the report itself, because this document can't be saved.
         if (type == 1 || type == 33) continue;
         if (served.contains(type)) {
             EXPECT_NE(sales.textAs(sales.options.formatType), "");

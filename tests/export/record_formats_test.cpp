@@ -237,7 +237,7 @@ TEST(RecordExports, ShowAValueAgainBehindABlankLineAsPagesDo) {
         .fieldFormatToChange()
         .common()
         .suppressIfDuplicated = true;
-    // The first line hides it, so the second one is the first to show it.
+    // The label is hidden in the first row, so the second row is the first to show it.
     RDTextObject& label = sales.addText(u"from", sales.details(), designs::column(1));
     label.setSuppressIfDuplicated(true);
     label.formatToChange().setConditionFormula(

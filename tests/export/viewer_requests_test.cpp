@@ -102,7 +102,8 @@ TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
     sales.select({});
     EXPECT_EQ(shown(), all);
 
-    // A search among other records would answer for pages that the report doesn't have.
+    // The database has changed since the pages were made. A search must fail if it would have to read the new
+    // records, because these are on other pages.
     sales.query("UPDATE Orders SET Id = 50 WHERE Id = 5");
     EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 0);
     EXPECT_THAT(lastErrorChain(), HasSubstr("cannot use Orders.Note"));

@@ -13,7 +13,7 @@ namespace {
 
 class FormatExchange : public FormulaTest {
 protected:
-    // What the component's object holds under the name.
+    // Returns the object that the component has under this name.
     template <class Object, class Interface, class Holder>
     static Object& part(Holder& holder, const std::string& name) {
         return static_cast<Object&>(*std::any_cast<CountedPtr<Interface>>(holder.values.at(name)));

@@ -434,7 +434,8 @@ TEST_F(Pictures, OfTimesBecomeOptions) {
     struct Case {
         TextView picture;
         bool isGood;
-        // Base, marker, hour, minute, second; the texts between them.
+        // A digit each for the time base, the position of AM and PM, and the forms of hour, minute and
+        // second, followed by the texts between them.
         const char* options;
     };
     const Case cases[]{{u"hh:mm:ss", true, "01000|:|:"},    {u"H:mm", true, "11102|:|"},

@@ -43,7 +43,8 @@ public:
         const CString text = u"WhilePrintingRecords; NumberVar p; p := p + 1; 'p' + ToText(p, 0)";
         this->addField(this->addFormula(u"Pages", text), this->pageHeader(), column(0));
     }
-    // Leaves two orders in each of the groups A and C, and answers the second section of their footer.
+    // Selects only two orders in each of the groups A and C. Adds a second section to the groups' footer and
+    // returns it.
     RDSection& splitFooter() {
         this->select(u"{Orders.Id} < 3 or {Orders.Id} > 10");
         this->report().addSection(group->createSection(false, 1));

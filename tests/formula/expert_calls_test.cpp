@@ -18,7 +18,8 @@ protected:
         addFunction(u"Moments", u"function (dateTimeVar d, timeVar t, booleanVar b) b");
     }
 
-    // What the form shows and what it writes back: "display = formula text; ...", or "-" without a form.
+    // Returns the arguments as the form shows them and as it writes them to the formula: "shown = written;
+    // ...". Returns "-" if the formula can't be edited as a form.
     std::string formOf(const char16_t* formulaText, QVFormulaSyntax syntax) {
         RDFormulaFieldDefinition& formula = addFormula(u"Called", formulaText, syntax);
         EXPECT_EQ(formula.compile(), errors::none);

@@ -204,7 +204,7 @@ TEST_F(DocumentSave, ACopyLeavesTheDocumentWhereItIs) {
     EXPECT_EQ(document->saveDocumentCopy(folder.text("none/copy"), 0), errors::sharingViolation);
     EXPECT_TRUE(document->rootStorage());
 
-    // A second name of the document's own file is another name.
+    // Saving a copy under a hard link to the document's own file must not change that file.
     std::filesystem::create_hard_link(folder.path("report"), folder.path("linked"));
     ASSERT_EQ(document->saveDocumentCopy(folder.text("linked"), 0), errors::none);
     EXPECT_EQ(letterInFile(), u"a");

@@ -231,7 +231,7 @@ TEST_F(GroupOptions, LoadOlderRecords) {
                           {u"Date", 4, 1, 0, 4, {{1, 0}}},
                           {u"Paid", 3, 0, -1, 0, {}},
                           {u"Paid", 3, 2, -1, 3, {}}};
-    // Records count the fields in use.
+    // Keeps the fields in use, because records refer to fields by their index among those in use.
     const FieldReference used[] = {FieldReference(field(u"Date")), FieldReference(field(u"Paid"))};
     for (const Case& c : cases) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);

@@ -12,7 +12,8 @@ namespace {
 
 class InterpretedText : public PlacedObjects {
 protected:
-    // "2one|two / three": alignment where it isn't left, runs and paragraphs.
+    // Returns the content as "2one|two / three": "|" is between runs, " / " between paragraphs. A number in
+    // front of a paragraph is its alignment, unless that is left.
     std::string outline() const {
         std::string text;
         for (const auto& paragraph : content_.paragraphs()) {

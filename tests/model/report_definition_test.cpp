@@ -165,7 +165,8 @@ TEST(ReportDefinition, TakesOlderFilesWithFewerSettings) {
     document->report().page().pagesAcross = 3;
     document->report().multiplyFontSize = 50;
 
-    // The first record again with its oldest fields only, and everything behind it as it was.
+    // Makes the file of an older version: the first record has only its oldest fields, and the rest is
+    // unchanged.
     auto file = std::make_unique<CZMemoryFile>();
     const std::vector<BYTE> bytes = document->saved();
     file->attach(bytes, 0);

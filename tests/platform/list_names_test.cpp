@@ -131,7 +131,8 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"Amount", 0, 240, 1000, 200, true},
                  {"=Amount", 0, 0, 1000, 200, true}},
                 ListItem::Place::groupFooter);
-    // A text alone names one of two values, but is the title of three, as are a few in large letters.
+    // A text above two values is the name of one, but above three values it is a title. So are a few texts in
+    // large letters.
     expectNames({{"Name", 0, 0, 2000}, {"=Name", 0, 0, 2000}, {"=", 2100, 0, 1000}});
     expectNames({{"Sales", 0, 0, 4000}, {"=", 0, 0, 1000}, {"=", 1100, 0, 1000}, {"=", 2200, 0, 1000}});
     // An amount and its unit are one value.

@@ -146,7 +146,7 @@ TEST_F(MetafileTest, RecordedDrawingsLookAsDrawn) {
 }
 
 TEST_F(MetafileTest, PicturesStayInsideTheirClipAndState) {
-    // It restores more than it saved, and replaces the clip.
+    // The picture restores more states than it has saved, and replaces the clip.
     const std::vector<BYTE> bits = WindowsPicture()
                                        .add(0x0127, {-1})
                                        .add(0x0127, {1})

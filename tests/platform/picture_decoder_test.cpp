@@ -49,7 +49,8 @@ std::vector<BYTE> oldestBitmapFile() {
             2,   0,   1, 0, 1, 0, 1, 0, 0, 0, 255, 255, 255, 255, 0x40, 0, 0, 0};
 }
 
-// In 32 bits, of which the last eight tell that the right pixel covers nothing. Others have 0 there in all.
+// Returns a bitmap with 32 bits for each pixel, of which the last eight are the opacity. The right pixel is
+// transparent. If `coverOfRed` is 0, all pixels have 0 there, as in files without opacity.
 std::vector<BYTE> coveringBitmapFile(BYTE coverOfRed) {
     std::vector<BYTE> file = newerBitmapFile();
     file[28] = 32;

@@ -5,7 +5,7 @@
 namespace varnock {
 namespace {
 
-// Who reads the database does all the rest, too.
+// Returns the effects as words. Reading the database includes all others.
 std::string shown(const ChangeEffects& effects) {
     if (effects.readsDatabase) return "database";
     std::string text;

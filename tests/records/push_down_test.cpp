@@ -212,7 +212,7 @@ TEST(PushDown, TotalsAreTheSameWhoeverGroups) {
         SalesReport sales(2000);
         sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
         sales.report().setGroupingOnServer(onServer);
-        // Where there is no amount, that ends the formula.
+        // A null amount ends the formula, so the record isn't selected, whatever its Id.
         sales.select(
             u"{Orders.Id} > 100 and {Orders.Region} <> 'West' and ({Orders.Amount} > 200 or {Orders.Id} > "
             u"300)");

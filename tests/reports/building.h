@@ -8,8 +8,8 @@
 
 namespace varnock::reports {
 
-// Figures stand side by side, so that each is known by its place on any page. Cross-tabs come behind them,
-// with room to grow.
+// Figures are side by side in fixed places, so that each can be recognised on any page by its place.
+// Cross-tabs are to their right, where they have room to grow.
 inline constexpr int figureWidth = 1700, margin = 720, placesOfFigures = 60, placesOfCrossTab = 11;
 inline constexpr short paperWidth = 32000;  // in tenths of a millimetre
 

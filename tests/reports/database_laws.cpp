@@ -192,7 +192,8 @@ Seen seenBy(Trial& trial, Report report) {
     return seen;
 }
 
-// What a new report shows to each, held against a database that has just their rows.
+// Returns what each reader sees in a new report. Compares it with the same report on a database that contains
+// only that reader's rows.
 std::vector<Seen> ownRecords(Trial& trial) {
     std::string rows =
         "DROP TABLE IF EXISTS \"Orders\"; DROP TABLE IF EXISTS \"Customers\";" + Answers::rows(trial.design);

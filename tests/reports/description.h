@@ -49,7 +49,7 @@ bool operator==(const Type& left, const Type& right) {
     return isSame;
 }
 
-// As a test would give it, without the members that are as by default.
+// Returns the value as C++ code for a test, without members that have their default values.
 template <class Type>
 std::string written(const Type& value) {
     std::string text;

@@ -51,7 +51,8 @@ struct Subreport {
     using Members = List<&Subreport::link, &Subreport::isKeyed, &Subreport::by, &Subreport::details,
                          &Subreport::footer, &Subreport::addsUp, &Subreport::hiddenWhen>;
 
-    // In figures, with that which it hands over.
+    // Returns the number of places for figures: one for each that the subreport shows, and one for the value
+    // that it passes on.
     int size() const { return static_cast<int>(details.size() + footer.size()) + 1; }
 };
 

@@ -39,7 +39,8 @@ std::vector<Place> placesIn(const Report& report) {
     return places;
 }
 
-// By chance, what stands around and below the columns of many lists.
+// Adds, at random, objects that people often place around the columns of a list, such as remarks and
+// sentences with totals.
 void addCompany(Trial& trial, const Report& report) {
     const Section footer = report.Sections().Item("GF1"), end = report.Sections().Item("RF");
     const auto isAdded = [&](const char* what) {

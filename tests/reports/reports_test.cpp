@@ -50,7 +50,7 @@ std::vector<std::string> faultsOf(const Design& design, Tried tried) {
     if (child == 0) {
         // The tests' servers stay as long as any of their processes.
         ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-        // What the library would ask a user.
+        // Discards the messages that the library writes for users.
         for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) ::dup2(::open("/dev/null", O_WRONLY), stream);
         ::alarm(100);
         std::ofstream told(scratch.path("faults"));

@@ -1,4 +1,4 @@
-// What laws work with: a described report that they print, and comparisons of what they see.
+// What all laws use: a described report that they print, and functions that compare what it shows.
 #pragma once
 
 #include <filesystem>

@@ -152,7 +152,7 @@ TEST(ValueOrder, KeysOfManyRandomTextsAgreeWithTheirComparison) {
         std::u16string last;
         std::vector<BYTE> lastKey;
         known.append(last, lastKey);
-        // More than the keys that are remembered.
+        // Tries more texts than the cache of sort keys can hold.
         for (int round = 0; round < 90'000; ++round) {
             std::u16string text = last.substr(0, random() % 4);
             for (auto length = random() % (round % 1000 == 0 ? 400 : 7); length > 0; --length)

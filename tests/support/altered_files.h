@@ -1,5 +1,5 @@
-// Report files with a change inside one of their packed sections, which is packed again so that its checksum
-// holds.
+// Changes bytes inside the compressed sections of report files. The sections are compressed again, so that
+// their checksums stay correct and readers get to the changed bytes.
 #pragma once
 
 #include <zlib.h>
@@ -30,7 +30,8 @@ inline std::vector<PackedSection> packedSectionsOf(const std::string& stream) {
     return sections;
 }
 
-// `alterBytes` changes a std::string. Now and then it gets the whole stream.
+// Calls `alterBytes` with the content of a random section as a std::string. One time in eight, passes the
+// whole stream instead, without correcting checksums.
 template <class AlterBytes>
 void alterStream(std::string& stream, std::mt19937& random, AlterBytes&& alterBytes) {
     std::vector<PackedSection> sections = packedSectionsOf(stream);
@@ -56,7 +57,7 @@ HRESULT alterFile(const CString& file, std::mt19937& random, AlterBytes&& alterB
         std::vector<ElementInfo> elements;
         way.back()->EnumElements(&elements);
         if (elements.empty()) break;
-        // The definition is where most can go wrong.
+        // Often chooses the report's definition, because it is the most complex stream.
         const auto definition = std::ranges::find(elements, u"Contents", &ElementInfo::name);
         const ElementInfo& element =
             definition != elements.end() && random() % 2 ? *definition : elements[random() % elements.size()];
@@ -70,7 +71,7 @@ HRESULT alterFile(const CString& file, std::mt19937& random, AlterBytes&& alterB
         }
         result = way.back()->OpenStorage(element.name, ownReadWrite, storage.out());
     }
-    // The innermost is closed first.
+    // Closes the storages from the innermost to the outermost.
     storage = {};
     while (!way.empty()) way.pop_back();
     return result;

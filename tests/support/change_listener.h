@@ -1,4 +1,4 @@
-// Hears of every change of a report, as a host does, for as long as it lives.
+// Calls a function for each change of a report until it is destroyed. Registers like a host's event sink.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// An environment variable that has another value for a while.
+// A scope in which an environment variable has another value.
 #pragma once
 
 #include <cstdlib>
@@ -9,7 +9,7 @@ namespace varnock {
 
 class ChangedVariable {
 public:
-    // Without a value, the variable is missing.
+    // Removes the variable if `value` is none.
     ChangedVariable(const char* name, const std::optional<std::string>& value) : name_(name) {
         if (const char* former = std::getenv(name)) former_ = former;
         set(value);

@@ -1,4 +1,4 @@
-// Short ways to fill and read compound files in tests.
+// Functions that write and read streams of compound files in one call.
 #pragma once
 
 #include <map>
@@ -40,7 +40,7 @@ inline std::string contentOf(IStorage& storage, TextView name) {
     return content;
 }
 
-// Everything in a storage by its path; storages end in "/".
+// The contents of all streams by their paths. Storages have paths that end in "/" and no content.
 using Contents = std::map<std::string, std::string>;
 
 inline HRESULT readContents(IStorage& storage, Contents& contents, const std::string& path = {}) {

@@ -1,4 +1,4 @@
-// Formulas that decide about formats.
+// Creates the formulas that set format options.
 #pragma once
 
 #include <gtest/gtest.h>

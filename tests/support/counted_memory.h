@@ -1,12 +1,12 @@
-// Counts the allocations of any kind that a thread makes. For one file of a test program, as it replaces the
-// functions that allocate.
+// Counts the memory allocations of a thread, by replacing malloc and its relatives. Include this in only one
+// file of a test program.
 #pragma once
 
 #include <cstdlib>
 
 namespace varnock {
 
-// Those since it was made. One at a time.
+// Counts the allocations of this thread since the object was made. Only one object may exist at a time.
 class AllocationCount {
 public:
     AllocationCount() noexcept { current() = this; }
@@ -32,7 +32,7 @@ private:
 
 extern "C" {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-// The sanitizers have functions of their own, which call this one.
+// The sanitizers have their own malloc, which calls this hook.
 void __sanitizer_malloc_hook(const volatile void*, std::size_t) {
     varnock::AllocationCount::note();
 }

@@ -1,4 +1,5 @@
-// A report over a real database, and the rows of its queries as text.
+// A report document with a real database (SQLite, PostgreSQL or MariaDB) that runs queries without laying out
+// pages, and fixtures for tests with it.
 #pragma once
 
 #include "database/definition/database_definition.h"
@@ -43,7 +44,7 @@ public:
         const CString text = buildServerLogonString(logon, table, false, nullptr, source);
         return database().addTableFromDescription(logon.driverName, text, source, values);
     }
-    // On the connection of the first table.
+    // Adds an SQL command that uses the connection of the first table.
     ErrorNumber addCommand(const CString& alias, const CString& text) {
         QESourceDescription source;
         source.kind = QETableKind::command;
@@ -59,7 +60,8 @@ public:
         ASSERT_EQ(database().links.add({source->column(), target->column(), comparison, join}), errors::none);
     }
 
-    // As runSqlite gives them; "error N: reason" ends a read that fails.
+    // Runs a query for these fields. Returns the rows in the form of `runSqlite`, followed by "error N:
+    // reason" if reading fails.
     std::string rows(const std::vector<CString>& names, const QueryStep& more = {}) {
         std::vector<RDFieldDefinition*> fields;
         for (const CString& name : names) fields.push_back(&field(name));
@@ -151,12 +153,12 @@ private:
     }
 };
 
-// Tests that hold for a SQLite file and for PostgreSQL alike.
+// The databases on which an `EachDriverTest` runs.
 enum class TestDriver { sqlite, postgres };
 
 class DatabaseTest : public testing::Test {
 protected:
-    // No logon outlives its test.
+    // Ends all logons, so that the next test begins without one.
     ~DatabaseTest() override { releaseSharedQueryEngine(); }
 
     virtual TestDriver driver() const { return TestDriver::sqlite; }

@@ -1,5 +1,5 @@
-// What a test tells the module "export_probe", which is a format and a narrow destination at once, and what
-// it learns from it.
+// Controls the export module "export_probe" and records its calls. The module is both a format and a
+// destination. As a destination, it takes texts with one byte per character, as older modules do.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 struct ExportProbe {
     std::uint16_t kind = exportKindRecords;
-    // The call of that name gives this answer.
+    // The module's call with this name returns `failure`.
     std::string failingCall;
     ExportStatus failure = exportMessage;
     bool namesTheFile = false;
@@ -19,7 +19,7 @@ struct ExportProbe {
     std::function<void(const ExportReportRecord&, const ExportCallbacks&)> onRecord;
 
     std::vector<std::string> calls;
-    std::string fileName;  // from the destination's options
+    std::string fileName;  // as the destination got it in its options
     std::string deliveredPath;
     std::string delivered;
 };

@@ -1,5 +1,5 @@
-// Lets an allocation of this program's own `new` fail. For one file of a test program, as it replaces the
-// operators.
+// Makes one allocation fail, by replacing the operators `new` and `delete`. Include this in only one file of
+// a test program.
 #pragma once
 
 #include <atomic>
@@ -8,9 +8,9 @@
 
 namespace varnock {
 
-// Until one fails; below 1 none does.
+// The number of the allocation that fails, counted down from now on. At 0 or below, none fails.
 inline std::atomic<int> allocationsLeft = 0;
-// On this thread none fails.
+// Set this on a thread whose allocations must not fail.
 inline thread_local bool isSparedThread = false;
 
 inline void* allocateOrFail(std::size_t size) noexcept {
@@ -25,7 +25,8 @@ inline void* allocateOrThrow(std::size_t size) {
 
 }  // namespace varnock
 
-// All of one kind: the sanitizers hold them against each other.
+// Replaces all forms of `new` and `delete`, because the sanitizers report blocks that are allocated with one
+// kind of function and freed with another.
 void* operator new(std::size_t size) {
     return varnock::allocateOrThrow(size);
 }

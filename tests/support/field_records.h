@@ -1,4 +1,5 @@
-// Fields on their way through a record, whole or cut off as older versions wrote it.
+// Saves field definitions to records and loads them, also from records that are cut short like those of older
+// versions.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -22,7 +23,7 @@ inline ErrorNumber loadFrom(const RecordBytes& record, RDFieldDefinition& field)
     return field.load(stream);
 }
 
-// A record as long as given, with a length field of four bytes that says so.
+// A field's record that can be cut to any length. Its length field, which must have four bytes, is corrected.
 class CutRecord {
 public:
     explicit CutRecord(RecordBytes record) : record_(std::move(record)) {

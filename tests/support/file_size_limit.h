@@ -1,4 +1,4 @@
-// While it lives, no file of the process grows beyond a size: as if the disk were full.
+// A scope in which no file can grow beyond a size, so that writing fails as on a full disk.
 #pragma once
 
 #include <sys/resource.h>

@@ -1,11 +1,12 @@
-// The same fonts on every machine.
+// Makes tests use the same fonts on every machine.
 #pragma once
 
 #include "platform/fonts/font_catalogue.h"
 
 namespace varnock {
 
-// Text is measured and drawn with Liberation and DejaVu alone from here on; for SetUpTestSuite.
+// Limits this process to the Liberation and DejaVu fonts. Call this in SetUpTestSuite, before any text is
+// measured.
 inline void pinFonts() {
     static const bool done = [] {
         FontCatalogue::useFolders(

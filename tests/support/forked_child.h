@@ -1,4 +1,4 @@
-// Work for a child process, as hosts give it that fork.
+// Runs a function in a forked child process, because hosts may fork too.
 #pragma once
 
 #include <sys/wait.h>
@@ -24,7 +24,7 @@ public:
         std::fprintf(stderr, "%s", failure.text.c_str());
         ::_exit(failed(failure.result));
     }
-    // Waits for its end.
+    // Waits for the end of the child. Returns true if the function threw no error.
     bool succeeds() const {
         int status = -1;
         return ::waitpid(process_, &status, 0) == process_ && status == 0;

@@ -1,4 +1,4 @@
-// Formulas in tests: compiled and run in a report with rows in memory.
+// A fixture that compiles and runs formulas over rows in memory, without a database or pages.
 //
 //     class Discounts : public FormulaTest {};
 //     TEST_F(Discounts, AreTakenFromTheAmount) {
@@ -48,7 +48,7 @@ protected:
     void addColumn(const CString& table, const CString& name, ValueType type) {
         report.database.addColumn(table, name, type);
     }
-    // For "{@name}" in other formulas. The test keeps it in use.
+    // Adds a formula field that other formulas can use as "{@name}". It stays in use until the test ends.
     RDFormulaFieldDefinition& addFormula(const CString& name, const CString& formulaText,
                                          QVFormulaSyntax syntax = QVFormulaSyntax::varnock) {
         RDFormulaFieldDefinition* formula = nullptr;
@@ -66,7 +66,8 @@ protected:
         return *function;
     }
 
-    // For the current record. No value when the formula reads a null.
+    // Returns the formula's value for the current record; no value if it reads a null. An error fails the
+    // test.
     FLValue valueOf(const CString& formulaText, QVFormulaSyntax syntax = QVFormulaSyntax::varnock) {
         FLValue value;
         if (run(formulaText, syntax, value)) {
@@ -76,7 +77,7 @@ protected:
         }
         return value;
     }
-    // The error of compiling or running it; none when it has a value.
+    // Returns the error of compiling or running the formula, or errors::none.
     ErrorNumber errorOf(const CString& formulaText, QVFormulaSyntax syntax = QVFormulaSyntax::varnock) {
         FLValue value;
         return run(formulaText, syntax, value);

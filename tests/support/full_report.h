@@ -1,4 +1,5 @@
-// A report with one of everything that hosts can make, and short ways to its parts.
+// A fixture for tests that use the library as C++ hosts do: `fullReport` has one of each kind of object, and
+// the other functions add and find parts of any report.
 #pragma once
 
 #include "support/host_report.h"
@@ -8,7 +9,7 @@ namespace varnock {
 class ModelTest : public HostTest {
 protected:
     ModelTest() {
-        // Two by one pixels.
+        // A bitmap of two pixels.
         constexpr char bitmap[] =
             "BM\x3E\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\2\0\0\0\1\0\0\0\1\0\x18\0\0\0\0\0\x08\0\0\0"
             "\x0A\0\0\0\x0A\0\0\0\0\0\0\0\0\0\0\0\xFF\0\0\0\0\xFF\0\0";
@@ -27,7 +28,7 @@ protected:
                                                        host::QVFieldValueType type) {
         return to.ParameterFields().Add(name, type);
     }
-    // Side by side, as whole numbers.
+    // Places the fields side by side, as whole numbers without separators.
     static void showPlainly(host::Report in, const char* section, std::initializer_list<const char*> fields) {
         int left = -2600;
         for (const char* field : fields) {
@@ -39,13 +40,13 @@ protected:
                 .RoundingType(host::qvRoundToUnit);
         }
     }
-    // The first two tables: customers and their orders.
+    // Links the report's first two tables, which must be Customers and Orders.
     static void linkTables(host::Report of) {
         const auto table = [&](int number) { return tablesOf(of).Item(number); };
         of.Database().Links().Add(table(1), table(2), columnOf(of, "Id"), columnOf(of, "CustomerId", 2),
                                   host::qvJTEqual, host::qvLTLookupParallel, false, 0);
     }
-    // With the table of the orders.
+    // Adds a subreport with the table Orders.
     host::SubreportObject addSubreport(host::Report to, const char* section, const char* name) const {
         const auto object = sectionOf(to, section).AddSubreportObject(name, 0, 300);
         tablesOf(object.OpenSubreport()).Add(database, "Orders");

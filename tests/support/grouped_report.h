@@ -1,5 +1,5 @@
-// A report as the wizard of a host would make it: headings in the page header, one line of fields in the
-// details, two groups with totals, and a grand total.
+// A report without data, built from the model's classes, in the layout that report wizards make: headings in
+// the page header, one row of fields, two groups with totals, and a grand total.
 #pragma once
 
 #include "foundation/document/summary_info.h"
@@ -45,7 +45,7 @@ public:
         return report().insertObject(
             std::make_unique<RDFieldObject>(&section, &field, font(object_font::field), 0), section, rect);
     }
-    // Of the amounts, for the report (0) or a group.
+    // Returns the sum of the amounts for a group, or for the whole report if `level` is 0.
     RDFieldDefinition& total(LONG level) const {
         RDFieldDefinition* field = nullptr;
         const SummarySettings sum{.areaPair = report().getAreaPairForLevel(level),

@@ -1,4 +1,5 @@
-// Reports as a host makes them, over the database of the demo.
+// The basic fixture for tests that use the library as C++ hosts do, with a copy of the demo's database. It
+// exports reports and compares their text with the results of SQL.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -10,7 +11,7 @@
 
 namespace varnock {
 
-// The failure that hosts get for an error of the engine.
+// Returns the HRESULT that hosts get for this error number of the engine.
 constexpr HRESULT resultOfError(LONG number) {
     return makeResult(0x80040000u | static_cast<DWORD>(number + 0x200));
 }
@@ -30,7 +31,7 @@ HostFailure failureOf(Calls&& calls) {
     }
 }
 
-// The lines that have text, with "|" in place of each gap between columns.
+// Returns the lines of a page's text without empty ones. Gaps between columns become "|".
 inline std::vector<std::string> rowsOfText(const std::string& text) {
     std::vector<std::string> rows(1);
     std::size_t blanks = 0;
@@ -50,7 +51,8 @@ inline std::vector<std::string> rowsOfText(const std::string& text) {
 class HostTest : public testing::Test {
 protected:
     HostTest() {
-        // Starting a program for it takes longer than many a test.
+        // Makes the database once and copies it for each test, because running the script takes longer than
+        // most tests.
         static const std::string sales = [] {
             const TempFolder once;
             runSqliteFile(once.path("sales.db"), PROJECT_SOURCES "/examples/sales.sql");
@@ -69,14 +71,14 @@ protected:
         return tablesOf(of)[table].Fields()[name];
     }
     static host::Section sectionOf(host::Report of, const char* name) { return of.Sections().Item(name); }
-    // Side by side.
+    // Places the fields side by side.
     static void show(host::Report in, const char* section, std::initializer_list<const char*> fields) {
         int left = -2600;
         for (const char* field : fields) {
             sectionOf(in, section).AddFieldObject(field, left += 2600, 0).Width(2200);
         }
     }
-    // Four pages: all orders by product, with the sums of their quantities.
+    // Returns a report of four pages, with all orders by product and the sums of their quantities.
     host::Report ordersByProduct() const {
         const auto made = newReport({"Orders"});
         made.AddGroup(0, columnOf(made, "Product"), host::qvGCAnyValue, host::qvAscendingOrder);
@@ -90,12 +92,12 @@ protected:
                          host::QVExportFormatType format = host::qvEFTPortableDocFormat) {
         what.ExportOptions().FormatType(format).DestinationType(host::qvEDTDiskFile).DiskFileName(file);
         what.Export(false);
-        // A cancelled one may leave none.
+        // Checks only files that exist, because a cancelled export may leave none.
         const bool isPdf = format == host::qvEFTPortableDocFormat && std::filesystem::exists(file);
         EXPECT_EQ(isPdf ? faultsOfPdf(file) : "", "");
     }
-    // Exports to `pdf`. An export that is cancelled throws nothing and leaves an older file as it is, which
-    // must not answer for it.
+    // Exports the report to `pdf` and returns its text as rows. Deletes the former file first: a cancelled
+    // export throws nothing and leaves that file, whose rows would be returned.
     std::vector<std::string> printedRows(host::Report what) const {
         std::filesystem::remove(pdf);
         exportTo(what, pdf);

@@ -1,4 +1,4 @@
-// The rows that a host hands over in place of a table.
+// An object with rows that a host passes in place of a table.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// Plays all of a host's objects: the rows, their collection of fields, and each field.
+// One class for all three kinds of objects that the library asks for: the rows, their collection of fields,
+// and a field.
 class HostRows final : public InterfaceObject<IDispatch> {
 public:
     struct Data {

@@ -1,4 +1,4 @@
-// Looking at what was drawn.
+// Functions that find out what has been drawn on a bitmap.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@ inline BitmapPtr whitePaper(LONG width, LONG height) {
     return bitmap;
 }
 
-// The smallest box around everything that is darker than half grey.
+// Returns the smallest box around all pixels that are darker than half grey. Empty if there are none.
 inline RECT inkBox(const Bitmap& bitmap) {
     RECT box{bitmap.width(), bitmap.height(), 0, 0};
     for (LONG y = 0; y < bitmap.height(); ++y) {

@@ -1,4 +1,4 @@
-// What the engine says of the last error.
+// Texts of the thread's last error, for failure messages of tests.
 #pragma once
 
 #include "foundation/errors/error_chain.h"
@@ -7,14 +7,14 @@
 
 namespace varnock {
 
-// The reason that a host is given.
+// Returns the message that a host would get.
 inline std::string lastErrorText() {
     CString text;
     getErrorMessageText(getCurrentError(), text).ignore();
     return toUtf8(text);
 }
 
-// The numbers and details of the error and its causes, and then the text.
+// Returns the numbers and details of the error and its causes, then the message.
 inline std::string lastErrorChain() {
     std::string chain;
     for (const CZErrorInfo* error = getCurrentError().get(); error; error = error->cause().get())

@@ -1,4 +1,5 @@
-// Reports over a table with nulls, ties and gaps, whose printed figures are held against SQL.
+// A fixture that compares the totals of a printed report with the results of SQL. Its table has nulls, equal
+// values, and groups that are missing in some places.
 #pragma once
 
 #include <cmath>
@@ -27,7 +28,7 @@ protected:
         report = newReport({"L"});
     }
 
-    // Without details, and with the name of each group in its footer.
+    // Groups the report by these columns. Hides the details, and shows each group's name in its footer.
     void groupBy(std::initializer_list<const char*> columns) {
         int level = 0;
         for (const char* column : columns) {
@@ -37,7 +38,7 @@ protected:
         areaOf(report, "D").Suppress(true);
     }
     static std::string footer(int level) { return level == 0 ? "RF" : "GF" + std::to_string(level); }
-    // Behind what the section has.
+    // Adds the field to the right of the section's other objects.
     host::FieldObject put(const std::string& section, const std::string& field) {
         return placed(sectionOf(report, section.c_str()).AddFieldObject(field, 0, 0), section);
     }
@@ -57,7 +58,7 @@ protected:
         return made;
     }
 
-    // Names and their conditions.
+    // Returns groups in specified order, as hosts pass them: pairs of a name and a condition.
     static Variant specifiedGroups(std::initializer_list<std::array<const char16_t*, 2>> groups) {
         const SAFEARRAYBOUND bounds[] = {{2, 0}, {static_cast<ULONG>(groups.size()), 0}};
         Variant array;
@@ -70,7 +71,8 @@ protected:
         return array;
     }
 
-    // As it is printed now, and again from saved data without the database.
+    // Compares the printed figures with the result of `sql`, then those of the report when it is saved,
+    // reopened and printed without its database.
     void expectFigures(const std::string& sql) {
         const std::string expected = comparable(sqlRows(sql));
         EXPECT_EQ(comparable(printedRows(report)), expected) << sql;
@@ -88,7 +90,8 @@ private:
         return object.Left(others * 1500).Width(1200);
     }
 
-    // Words and numbers with one blank between them; numbers to two places, rounded as pages round them.
+    // Makes rows comparable: words with one blank between them, and numbers rounded to two decimals in the
+    // same way as on pages.
     static std::string comparable(Rows rows) {
         std::string text;
         for (std::string& row : rows) {

@@ -1,5 +1,5 @@
-// All members of the parts of a report by their descriptions, the ways to the objects that have them, and
-// what a host might hand in.
+// Calls every member of the object model's interfaces with many arguments, found by the interfaces'
+// descriptions. `sweptInterfaces` lists the interfaces.
 #pragma once
 
 #include <map>
@@ -23,7 +23,7 @@ inline const auto sweptInterfaces = descriptionsOf<
     ISummaryFieldDefinition, IRunningTotalFieldDefinitions, IRunningTotalFieldDefinition,
     ISQLExpressionFieldDefinitions, ISQLExpressionFieldDefinition, ISpecialVarFieldDefinition,
     IParameterFieldDefinition, ITableLinks, ITableLink, IGraphObject, IFieldDefinitions>();
-// They only lead to the others.
+// Interfaces whose members aren't tried themselves, but lead to objects of the others.
 inline const auto passages = descriptionsOf<IDatabase, IParameterFieldDefinitions>();
 
 inline CountedPtr<IUnknown> faceOf(IUnknown* object, const InterfaceDescription& interface) {
@@ -40,7 +40,7 @@ struct Answer {
     HRESULT result;
     Variant value;
 
-    // Objects are all alike.
+    // Returns the result as text. All objects give the same text.
     std::string shown() const {
         Variant text;
         if (failed(result)) return "failure " + std::to_string(result);
@@ -49,7 +49,8 @@ struct Answer {
     }
 };
 
-// Through the slot; `arguments` has one for each parameter.
+// Calls the member through its slot in the virtual function table. `arguments` has one value for each
+// parameter.
 inline Answer callSlot(IUnknown* face, const MemberDescription& member, std::vector<Variant> arguments) {
     Answer answer{};
     const auto placeIn = [](Variant& value, VARTYPE type) {
@@ -70,7 +71,7 @@ inline Answer callSlot(IUnknown* face, const MemberDescription& member, std::vec
     return answer;
 }
 
-// As a script does it.
+// Calls the member by its name, like a script.
 inline Answer callByName(IDispatch& object, const MemberDescription& member, std::vector<Variant> arguments) {
     const CString name(member.name);
     const char16_t* const names[] = {name.c_str()};
@@ -89,7 +90,7 @@ inline bool isPlainGetter(const MemberDescription& member) {
            member.id != -4;
 }
 
-// How an object is reached from its report.
+// The calls that lead from a report to an object.
 struct Route {
     struct Step {
         const InterfaceDescription* interface;
@@ -116,7 +117,8 @@ struct Route {
     const InterfaceDescription* interface;
 };
 
-// One for each of those interfaces and kind of object, the nearest first.
+// Returns the shortest route to an object of each of these interfaces. Kinds of objects with the same
+// interface get a route each.
 inline std::vector<Route> findRoutes(
     host::Report report, const std::vector<const InterfaceDescription*>& wanted = sweptInterfaces) {
     std::vector<Route> walked{{{}, &IReport::description}}, routes;
@@ -125,7 +127,7 @@ inline std::vector<Route> findRoutes(
         const bool isItem = !step.arguments.empty();
         const auto parent = route.follow(report);
         const Answer answer = callSlot(parent.get(), *step.getter, step.arguments);
-        // What a chart's collections take depends on where its values come from.
+        // Treats the collections of each kind of chart as different, because they accept different fields.
         const MemberDescription* const source = route.interface->find(u"DataType");
         route.steps.push_back(std::move(step));
         for (const auto* list : {&wanted, &passages}) {
@@ -139,7 +141,7 @@ inline std::vector<Route> findRoutes(
                     variety = callSlot(parent.get(), *source, {}).shown();
                 const bool isNew = kinds.emplace(interface, variety).second;
                 if (isNew && list == &wanted) routes.push_back(route);
-                // Each section has objects of its own.
+                // Also follows further objects of a known kind, because each section has objects of its own.
                 const bool mayHoldMore = isItem || interface == &IReportObjects::description;
                 if (isNew || (mayHoldMore && route.steps.size() <= 4)) walked.push_back(route);
             }
@@ -176,7 +178,8 @@ protected:
         strangers.emplace_back(dots.get());
     }
 
-    // Of the parameter's type; the first is one that many members take.
+    // Returns arguments for the parameter: values that suit its type, and extreme ones. The first is accepted
+    // by many members.
     std::vector<Variant> candidatesFor(const ParameterDescription& parameter) const {
         const TypeDescription& type = parameter.type;
         std::vector<Variant> all;
@@ -227,7 +230,7 @@ protected:
         all.emplace_back(static_cast<IUnknown*>(nullptr));
     }
 
-    // One parameter varies at a time.
+    // Returns lists of arguments that differ from the first list in only one argument.
     std::vector<std::vector<Variant>> argumentsFor(const MemberDescription& member) const {
         std::vector<std::vector<Variant>> candidates, lists(1);
         for (const ParameterDescription& parameter : member.parameters) {
@@ -250,7 +253,8 @@ protected:
         return state;
     }
 
-    // A failure leaves no result, names the interface, and changes nothing that the object shows.
+    // Calls the member with all candidate arguments. A call that fails must return no result, name the
+    // interface in the error, and change nothing that the object's properties show.
     void tryMember(const Route& route, IUnknown* face, const MemberDescription& member) const {
         SCOPED_TRACE(route.nameOf(member));
         const bool onlyReads = member.kind == DISPATCH_PROPERTYGET;
@@ -273,7 +277,7 @@ protected:
     }
 
     host::Report foreign = newReport({"Orders"});
-    // Of another report, gone, or of no report.
+    // Objects that members must refuse: of another report, deleted, or not part of any report.
     std::vector<CountedPtr<IUnknown>> strangers;
     host::Report report = fullReport();
     std::string file = folder.path("full.rpt");

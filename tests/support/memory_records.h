@@ -1,4 +1,4 @@
-// Rows in memory that formulas read like the records of a report.
+// A record cursor over rows in memory, for formulas.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -17,7 +17,7 @@ namespace varnock {
 
 class MemoryRecords final : public DSRecordCursor {
 public:
-    using Row = std::vector<FLValue>;  // by the columns' positions; missing values are null
+    using Row = std::vector<FLValue>;  // in the order of the columns; missing values are null
 
     MemoryRecords() : variables_(new FLFormulaVariableSet) {}
 
@@ -26,11 +26,11 @@ public:
         current_ = row;
         kept_.clear();
     }
-    // For parameters, special variables and summaries, whose values no row has. Arrays and ranges stand for
-    // parameters with several values.
+    // Sets the value of a field that isn't a column: a parameter, special variable or summary. Pass an array
+    // or range for a parameter with several values.
     void setValue(const RDFieldDefinition& field, FLValue value) { values_[&field] = std::move(value); }
 
-    // The test owns it.
+    // The test owns the object, so references aren't counted.
     void addRef() override {}
     void release() override {}
 

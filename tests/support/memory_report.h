@@ -1,4 +1,5 @@
-// A report without a file: a real field manager and a real formula interface over a database of columns only.
+// The smallest report in which fields and formulas work: a real field manager and a real formula interface,
+// over columns without data. It has no document, sections or objects.
 #pragma once
 
 #include "fields/definitions/formula_field.h"
@@ -72,18 +73,19 @@ private:
     ValueCopy defaultValue_;
 };
 
-// Over what fields see of a database, or over all that a report needs of it.
+// A database that has only columns. `Base` is the interface to implement: FieldDatabase for fields alone, or
+// ReportDatabase for a whole report.
 template <class Base>
 class MemoryTables : public Base {
 public:
-    // Of all columns.
+    // The description of every column.
     CString description;
     ColumnDisplay display = ColumnDisplay::name;
-    // What the database says of SQL expressions, and those that it was asked about.
+    // The results of checking SQL expressions, and the expressions that were checked.
     ErrorNumber expressionError;
     ValueType expressionType = ValueType::string;
     std::vector<CString> checkedExpressions;
-    // Of stored procedures, and fields that the database made for some itself.
+    // The parameters of stored procedures, and the parameter fields that the database has created for them.
     std::vector<MemoryParameter> parameters;
     std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> parameterFields;
 
@@ -117,7 +119,7 @@ private:
 };
 using MemoryDatabase = MemoryTables<FieldDatabase>;
 
-// Groups are numbered from 1, the report itself is 0.
+// A group with its level, counted from 1. Level 0 is the whole report.
 class MemoryAreaPair : public ReportAreaPair {
 public:
     explicit MemoryAreaPair(LONG level = 0, RDFieldDefinition* field = nullptr, LONG condition = 0)
@@ -137,7 +139,7 @@ private:
     LONG condition_;
 };
 
-// A cross-tab; its groups need no fields.
+// A cross-tab that only has the fields of its groups.
 class MemoryGrid : public ReportGrid {
 public:
     explicit MemoryGrid(BYTE number) : number_(number) {}
@@ -188,7 +190,7 @@ public:
     std::unique_ptr<BusinessCalendar> calendar;
     ErrorNumber setUpError;
     MemoryGrid* grid = nullptr;
-    // The hints that the document heard.
+    // The hints of all changes that the document was notified of.
     std::vector<DWORD> changes;
 
     CZDoc* getDocument() const override { return nullptr; }

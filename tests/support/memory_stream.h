@@ -1,4 +1,4 @@
-// A record stream that lives in memory.
+// Record streams in memory.
 #pragma once
 
 #include <memory>
@@ -24,7 +24,7 @@ inline TslvStream streamOverBytes(const std::vector<BYTE>& bytes) {
     return TslvStream(std::move(file), TslvStream::reportVersion);
 }
 
-// What was written, from its beginning.
+// Returns a stream that reads what was written to the other one.
 inline TslvStream readAgain(TslvStream& written) {
     return streamOverBytes(bytesOfStream(written));
 }

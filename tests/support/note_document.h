@@ -1,4 +1,5 @@
-// A document that keeps a text, some data and pictures the way reports keep their contents.
+// A small document that isn't a report, for tests of the classes that store documents. It has a text, binary
+// data, pictures and subdocuments.
 #pragma once
 
 #include "foundation/document/document.h"
@@ -14,7 +15,7 @@ public:
     NoteDocument(CZDoc& parent, DWORD number) : CZDoc(parent, number) {}
 
     CString text;
-    std::string data;  // in a stream of its own
+    std::string data;  // saved in its own stream
     std::vector<std::unique_ptr<CZOleItem>> pictures;
 
     CZDoc* createSubdocumentObject(DWORD number) override { return new NoteDocument(*this, number); }

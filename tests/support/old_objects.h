@@ -1,4 +1,4 @@
-// Objects as the oldest versions wrote them.
+// Writes objects in the archive form of the oldest report files.
 #pragma once
 
 #include <functional>
@@ -12,7 +12,7 @@ namespace varnock {
 
 inline constexpr WORD firstArchiveVersion = 0x0500;
 
-// Stands in an archive under the name of a stored class.
+// Writes itself to an archive under the name of a stored class, whose reading code can then be tested.
 class OldObject : public CObject {
 public:
     OldObject(const char* name, std::function<void(CArchive&)> write)
@@ -34,7 +34,7 @@ inline void writeWords(CArchive& out, std::initializer_list<WORD> words) {
     for (const WORD value : words) out.writeValue(value);
 }
 
-// What every report object begins with; its height is stored as -720.
+// Writes what all report objects begin with. The height is -720.
 inline void writeReportObjectPart(CArchive& out, const CObject* container = nullptr,
                                   std::initializer_list<const CObject*> connections = {}) {
     out.writeValue(firstArchiveVersion);
@@ -46,7 +46,7 @@ inline void writeReportObjectPart(CArchive& out, const CObject* container = null
     out.WriteObject(nullptr);
 }
 
-// An archive with what the function writes, ready to be read.
+// An archive that contains what `write` writes, opened for reading.
 class OldArchive {
 public:
     explicit OldArchive(const std::function<void(CArchive&)>& write) {

@@ -1,28 +1,29 @@
-// Programs that nobody here wrote, which tell what is in our files.
+// Checks PDF files with other programs (qpdf, Ghostscript and pdftotext).
 #pragma once
 
 #include "support/shell.h"
 
 namespace varnock {
 
-// Empty for a sound file.
+// Returns the faults that qpdf finds in the file; empty if there are none.
 inline std::string faultsOfPdf(const std::string& path) {
     const ShellAnswer answer = tryShell("qpdf --check " + path);
     return answer.succeeded ? "" : answer.text;
 }
 
-// Empty for a file that printers and archives take without a word.
+// Returns the warnings and errors of Ghostscript for the file; empty if there are none.
 inline std::string complaintsAboutPdf(const std::string& path) {
     return tryShell("gs -q -dBATCH -dNOPAUSE -sDEVICE=nullpage " + path).text;
 }
 
-// The box around what each page shows, a line for each; "0 0 0 0" for an empty page.
+// Returns a line for each page, with the box around everything that it shows; "0 0 0 0" for an empty page.
 inline std::string boxesOfPdf(const std::string& path) {
     return runShell("gs -q -dBATCH -dNOPAUSE -dWhiteIsOpaque=false -sDEVICE=bbox " + path +
                     " 2>&1 | sed -n 's/^%%BoundingBox: //p'");
 }
 
-// Each page ends with a form feed. Some releases of the program put a line end before it.
+// Returns the file's text, with a form feed after each page. Removes the line end that some releases of
+// pdftotext add before it.
 inline std::string textOfPdf(const std::string& path, const std::string& options = "-layout") {
     std::string text = runShell("pdftotext " + options + " " + path + " -");
     for (std::size_t at = 0; (at = text.find("\n\f", at)) != std::string::npos;) text.erase(at, 1);

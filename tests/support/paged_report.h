@@ -1,4 +1,5 @@
-// The sales report with its pages: as objects, as lines of text, as page data and as a PDF file.
+// The report of sales_report.h with pages, which tests can get as objects, as text, as page data or as a PDF
+// file.
 //
 //     PagedSales sales(500);
 //     sales.addText(u"Orders", sales.pageHeader(), {0, 0, 3000, 240});
@@ -26,7 +27,7 @@ using PagePtr = std::shared_ptr<const PFFormattedPage>;
 
 inline std::string textOfPage(const PFFormattedPage& page);
 
-// What fields, texts and subreports show on this page; nothing for other kinds.
+// Returns the text that a field, text object or subreport shows on the page; empty for other objects.
 inline std::string textOfObject(const PFFormattedReportObject& object) {
     if (!object.isVisible()) return {};
     const auto* field = dynamic_cast<const PFFormattedFieldObject*>(&object);
@@ -42,7 +43,7 @@ inline std::string textOfObject(const PFFormattedReportObject& object) {
     return subreport && subreport->subreportPage() ? "\n" + textOfPage(*subreport->subreportPage()) : "";
 }
 
-// A line for each section that shows something, with bars between its objects.
+// Returns a line for each section that shows text, with "|" between its objects.
 inline std::string textOfPage(const PFFormattedPage& page) {
     std::string lines;
     for (const auto& section : page.sections()) {
@@ -57,14 +58,14 @@ inline std::string textOfPage(const PFFormattedPage& page) {
     return lines;
 }
 
-// Places objects in one report, the main one or a subreport. Sections grow to hold them.
+// Adds objects to a report or subreport. A section grows if an object needs more height.
 class PageDesigner : public ReportEditor {
 public:
     using ReportEditor::ReportEditor;
 
     RDSection& pageHeader() const { return section(AreaPairKind::page, true); }
     RDSection& pageFooter() const { return section(AreaPairKind::page, false); }
-    // That of the report (0) or a group.
+    // Returns the header of a group, or the report header if `level` is 0.
     RDSection& header(LONG level) const {
         return level == 0 ? section(AreaPairKind::report, true)
                           : section(AreaPairKind::group, true, static_cast<WORD>(level - 1));
@@ -94,7 +95,7 @@ public:
         EXPECT_TRUE(item->createFromDib(picture.toPacked()));
         return add(std::make_unique<RDOleObject>(&in, std::move(item)), in, rect);
     }
-    // Without objects, and without room for any.
+    // Deletes the section's objects and sets its height to 0.
     void clear(RDSection& cleared) const {
         while (!cleared.objects().empty()) report().deleteObject(*cleared.objects().back(), false);
         cleared.setHeight(0);
@@ -102,14 +103,14 @@ public:
     void clearAll() const {
         for (RDSection* one : report().sections()) clear(*one);
     }
-    // By the margins.
+    // Sets the size of the page's content by changing the margins.
     void setContentSize(SIZE size) const {
         const SIZE paper = report().page().getPrintableSize();
         report().page().setMargins({360, 360, paper.cx - 360 - size.cx, paper.cy - 360 - size.cy});
     }
 };
 
-// The report of one group, which a drill-down opens beside the whole one. Failures throw.
+// The pages of one group that a viewer has opened by a drill-down. Errors are thrown.
 class DrillDown {
 public:
     DrillDown(DSReportParametersRef& run, LONG group) {
@@ -130,7 +131,7 @@ private:
     std::unique_ptr<ExportPageJobContext> job_;
 };
 
-// Its sections are empty at first. Failures throw.
+// A report on the orders without any objects. Functions that return pages throw errors.
 template <class Document = PagedDocument>
 class PagedSales : public PageDesigner {
 public:
@@ -139,7 +140,7 @@ public:
 
     SalesReport<Document>& data() const { return *data_; }
     std::string query(const std::string& statements) const { return data_->query(statements); }
-    // Over the same orders.
+    // Adds a subreport over the same orders.
     PageDesigner addSubreportOfOrders(RDSection& in, const RECT& rect,
                                       RDSubreportObject** object = nullptr) const {
         CZDoc* const made = edited_->createSubdocument();
@@ -152,21 +153,21 @@ public:
         return subreport;
     }
 
-    // Goes on with the file that `data()` has saved.
+    // Opens the file that `data()` has saved, and continues with that report.
     ErrorNumber reopen() {
         job_.reset();
         const ErrorNumber error = data_->reopen();
         edited_ = data_->document.get();
         return error;
     }
-    // Whatever is known of pages is forgotten.
+    // Drops all pages and what is known of them, and prepares a new run.
     ExportPageJobContext& startAnew() {
         job_.reset();
         data_->document->discardViewFormatInfos();
         DSDataSourceBase& source = data_->run();
         return *(job_ = std::make_unique<ExportPageJobContext>(source, &data_->parameters().parameters()));
     }
-    // Goes on with that file of the folder.
+    // Opens this file of the folder, and continues with that report.
     void reopen(const std::string& name) {
         job_.reset();
         EXPECT_EQ(data_->reopen(name), errors::none) << lastErrorChain();
@@ -200,7 +201,7 @@ public:
         return {block->bytes().begin(), block->bytes().end()};
     }
 
-    // A page for each sheet of wide pages. Answers the path.
+    // Writes all pages to a PDF file, with a page for each sheet of a wide page. Returns the file's path.
     std::string writePdf() {
         const SIZE twips = report().page().getPrintableSize();
         const SIZE dots{twips.cx * 600 / 1440, twips.cy * 600 / 1440};

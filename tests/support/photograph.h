@@ -1,4 +1,4 @@
-// A small JPEG file, also as cameras mark it.
+// A small JPEG file, and the same file with the orientation that cameras add.
 #pragma once
 
 #include <string>
@@ -8,7 +8,8 @@
 
 namespace varnock {
 
-// Eight red pixels left of eight white ones, in the inks of printers.
+// Returns a file in the colours of printers (CMYK), with eight red pixels to the left of eight white ones, in
+// each row.
 inline std::vector<BYTE> inkedJpegFile() {
     constexpr char file[] =
         "\xFF\xD8\xFF\xEE\x00\x0E\x41\x64\x6F\x62\x65\x00\x64\x00\x00\x00\x00\x00\xFF\xDB\x00\x43\x00\x01"
@@ -22,7 +23,7 @@ inline std::vector<BYTE> inkedJpegFile() {
     return {file, file + sizeof file - 1};
 }
 
-// The same, as a camera that was held like that stores it.
+// Returns the same picture with this value of the Exif orientation.
 inline std::vector<BYTE> photograph(char orientation) {
     std::string camera(
         "\xFF\xE1\0\x22"

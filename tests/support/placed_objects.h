@@ -1,4 +1,4 @@
-// A report with a font at hand and objects in its details.
+// A fixture that places objects in the details of a report without data.
 #pragma once
 
 #include "model/objects/field_object.h"
@@ -33,7 +33,7 @@ protected:
         return place(
             std::make_unique<RDFieldObject>(&details(), &document_->field(name), font(), 0, formats));
     }
-    // The n-th object of a report that was loaded again.
+    // Returns an object in the details by its index, for reports that were saved and loaded.
     template <class Object>
     static Object& objectOf(const CountedPtr<StoredReport>& document, std::size_t index = 0) {
         return static_cast<Object&>(*detailsOf(document->report()).objects().at(index));

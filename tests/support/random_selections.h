@@ -1,5 +1,5 @@
-// Record selections over the columns Orders.Region (text), Orders.Amount (number), Orders.Units (whole
-// number) and Orders.Date, for holding what is pushed to a database against what the formulas select.
+// Random record selections over the columns Orders.Region (text), Orders.Amount (number), Orders.Units (whole
+// number) and Orders.Date. Tests compare what the database selects with what the formulas select.
 #pragma once
 
 #include <random>
@@ -10,7 +10,8 @@ namespace varnock {
 
 class RandomSelections {
 public:
-    // A Thai vowel sorts behind the consonant that follows it, and half an emoji behind all letters.
+    // Includes texts that are sorted in unusual ways: a Thai vowel is sorted after the consonant that follows
+    // it, and an emoji after all letters.
     static constexpr const char16_t* texts[] = {u"",   u"a",  u"A",   u"ab", u"Ab", u"äb", u"b", u"bc",
                                                 u"B%", u"b_", u"c'd", u"z",  u"เ",  u"เก", u"😀"};
 

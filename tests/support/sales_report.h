@@ -1,4 +1,5 @@
-// A report over a SQLite file, ready to run: orders, grouped by region and city, with sums of their amounts.
+// A report on a SQLite file with orders, for tests of everything between the database and the pages: records,
+// groups and totals.
 //
 //     SalesReport sales(500);                        // or SalesReport<YourDocument>
 //     RecordCursor cursor(sales.run());
@@ -34,14 +35,14 @@
 
 namespace varnock {
 
-// Changes one report, the main one or a subreport.
+// Adds fields, groups and formulas to a report or subreport.
 class ReportEditor {
 public:
     explicit ReportEditor(DataDocument& document) : edited_(&document) {}
 
     RDReportDefinition& report() const { return *edited_->reportDefinition(); }
     RDFieldManager& fields() const { return *report().getFieldManager(); }
-    // As formulas name it, without the braces.
+    // Returns a field by its name in formulas, without the braces.
     RDFieldDefinition& field(const CString& name) const {
         RDFieldDefinition* found = nullptr;
         EXPECT_EQ(fields().findFieldByFormulaName(name, found), errors::none) << narrow(name);
@@ -51,7 +52,7 @@ public:
         return *report().getSection(kind, 0, group, isHeader);
     }
     RDSection& details() const { return section(AreaPairKind::details, true); }
-    // That of the report (0) or a group.
+    // Returns the footer of a group, or the report footer if `level` is 0.
     RDSection& footer(LONG level) const {
         return level == 0 ? section(AreaPairKind::report, false)
                           : section(AreaPairKind::group, false, static_cast<WORD>(level - 1));
@@ -65,7 +66,7 @@ public:
         QESourceDescription source;
         addTable(logon.driverName, buildServerLogonString(logon, table, false, nullptr, source), source);
     }
-    // Beside what the section has.
+    // Places the field to the right of the section's other objects.
     RDFieldDefinition& show(RDFieldDefinition& shown, RDSection& in) const {
         report().insertObject(std::make_unique<RDFieldObject>(&in, &shown, font(), 0), in, nextPlace(in));
         return shown;
@@ -100,7 +101,8 @@ public:
                 WORD index = 0) const {
         EXPECT_TRUE(report().recordSort().set(index, std::make_unique<RDSortField>(&field(name), direction)));
     }
-    // Without tables; `static_cast<DataDocument*>(getSubreportDocument())` is there to be edited.
+    // Adds a subreport without tables. To edit it, cast the result of its `getSubreportDocument()` to
+    // DataDocument*.
     RDSubreportObject& addSubreport(RDSection& in) const {
         const CZDoc* made = edited_->createSubdocument();
         return report().insertObject(
@@ -127,7 +129,8 @@ private:
 template <class Document = DataDocument>
 class SalesReport : public ReportEditor {
 public:
-    // The orders aren't in the order of their groups. Some have no city or no amount.
+    // Returns the SQL that makes the table. The orders aren't sorted by their groups, and some have no city
+    // or no amount.
     static std::string ordersScript(int count) {
         return "CREATE TABLE Orders (Id INTEGER, Region VARCHAR(10), City VARCHAR(20), Day DATE, Amount "
                "REAL, Note CLOB);"
@@ -143,12 +146,12 @@ public:
                std::to_string(count) + ";";
     }
 
-    // Without tables.
+    // Creates a report without tables in this document.
     explicit SalesReport(Document* made) : ReportEditor(*made), document(made) {
         pinFonts();
         EXPECT_TRUE(document->newDocument());
     }
-    // `groups`: none, the regions, or those and their cities.
+    // Creates a report on this number of orders. `groups` is 0, 1 (by region) or 2 (by region and city).
     explicit SalesReport(int orders = 200, int groups = 2) : SalesReport(new Document) {
         query(ordersScript(orders));
         addTable(folder.text("sales.db"), u"Orders");
@@ -164,12 +167,13 @@ public:
         releaseSharedQueryEngine();
     }
 
-    // Rows on lines, values between bars.
+    // Runs the statements on the report's database. Returns the rows on separate lines, with "|" between
+    // values.
     std::string query(const std::string& statements) const {
         return runSqlite(folder.path("sales.db"), statements);
     }
 
-    // That of the next runs; it has a set for each parameter in use.
+    // Returns the parameters of the next run, with a set of values for each parameter in use.
     DSReportParametersRef& parameters() {
         if (!handle) handle.set(document->getSharedObjectPool().findParametersRef(*document, true, true));
         if (!handle) {
@@ -179,7 +183,8 @@ public:
         }
         return *handle;
     }
-    // Checked against the report, but not read yet.
+    // Checks the report for changes and returns its data source, which reads the records when they are
+    // needed. Errors are thrown.
     DSDataSourceBase& run() {
         DSDataSourceBase* source = nullptr;
         if (parameters().prepareDataSource(source)) throw std::runtime_error(lastErrorChain());
@@ -196,14 +201,14 @@ public:
         document->setSaveDataWithReport(true);
         EXPECT_TRUE(document->doSaveCopy(folder.text(name), true, 0)) << lastErrorChain();
     }
-    // Goes on with that file in the place of the present document.
+    // Opens the saved file, and continues with that report.
     ErrorNumber reopen(const std::string& name = "sales.rpt") {
         handle.set(nullptr);
         document = new Document;
         edited_ = document.get();
         return document->openDocument(folder.text(name), AccessMode::edit, false);
     }
-    // From here on, reading the database fails.
+    // Moves the database away, so that reading it fails from now on.
     void takeDatabaseAway() {
         DBDatabaseDefinition::of(report())->closeIdleConnections(false);
         releaseSharedQueryEngine();

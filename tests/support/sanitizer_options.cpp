@@ -1,7 +1,7 @@
-// What the sanitizers do by themselves in tests and fuzzers.
+// The default options of the sanitizers in tests and fuzzers.
 #include "support/sanitizer_options.h"
 
-// A size that can't be had is an answer as anywhere else.
+// Lets an allocation that is too large return null, as it does without a sanitizer.
 constexpr char sanitizerOptions[] = "allocator_may_return_null=1:" SANITIZER_OPTIONS;
 extern "C" const char* __asan_default_options() {
     return sanitizerOptions;
@@ -9,13 +9,13 @@ extern "C" const char* __asan_default_options() {
 extern "C" const char* __tsan_default_options() {
     return sanitizerOptions;
 }
-// PostgreSQL's driver forgets a few bytes of a connection's options when a data source has some, too, and the
-// C library the folders that LOCPATH names.
+// Ignores two leaks: PostgreSQL's driver loses a few bytes if both connection and data source have options,
+// and the C library loses the folders named by LOCPATH.
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:psqlodbcw.so\nleak:__argz_add_sep";
 }
-// MariaDB's driver clears a statement's last error while it is cancelled, as the statement's own thread may
-// be doing.
+// Ignores a data race: while MariaDB's driver cancels a statement, it clears the statement's last error,
+// which the statement's own thread may be doing too.
 extern "C" const char* __tsan_default_suppressions() {
     return "race:libmaodbc.so";
 }

@@ -1,5 +1,4 @@
-// A report that keeps saved records and a view of them, and takes both through its file, without a data
-// source.
+// A report document that saves records and loads them again without a data source, for tests of `saved/`.
 #pragma once
 
 #include <optional>
@@ -16,9 +15,9 @@ namespace varnock {
 
 struct SavedRow {
     std::optional<CString> region;
-    CString city;  // may be longer than its slot
+    CString city;  // may be longer than its slot in the record
     std::optional<double> amount;
-    std::optional<CString> notes;  // a memo
+    std::optional<CString> notes;  // stored as a memo
     CString label;                 // of a formula; may be long too
 
     friend bool operator==(const SavedRow&, const SavedRow&) = default;
@@ -122,7 +121,7 @@ public:
     }
 
     bool withMemo = true;
-    // Lets the next saves fail when all data has been written.
+    // Makes the next saves fail after all data has been written.
     bool failsToSave = false;
     CountedPtr<DSReportContext> context;
     RecordLayoutPtr layout;

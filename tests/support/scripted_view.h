@@ -1,4 +1,5 @@
-// A user for dialogs, in the process and on their own thread. It knows only what a view is told.
+// Plays the user of dialogs. It runs in the test's process and on the dialogs' thread, and knows only what
+// the real dialog program would be sent.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -13,13 +14,14 @@
 
 namespace varnock {
 
-// Each deed has been handled when it returns. Controls are named by their ids.
+// An open dialog or wizard. Each function returns after the library has handled the user's action. Controls
+// are found by their ids.
 class ScriptedWindow {
 public:
     ScriptedWindow(wire::WindowUpdate first, DialogView::Listener listener)
         : shown(std::move(first)), listener_(std::move(listener)) {}
 
-    // One that is in sight, before others with its id.
+    // Returns the control with this id, preferably a visible one.
     wire::ControlState& operator[](DWORD id) {
         wire::ControlState* found = nullptr;
         for (wire::ControlState& control : shown.controls) {
@@ -31,7 +33,7 @@ public:
     std::string text(DWORD id) { return toUtf8((*this)[id].text); }
     bool canUse(DWORD id) { return (*this)[id].visible && (*this)[id].enabled; }
     bool hasFocus(DWORD id) { return shown.state.focus == (*this)[id].key; }
-    // "|" stands between two columns.
+    // Returns the items of a list, with "|" between the two columns.
     std::vector<std::string> items(DWORD id) {
         std::vector<std::string> texts;
         for (const wire::Item& item : *(*this)[id].items)
@@ -40,7 +42,7 @@ public:
         return texts;
     }
     std::string selected(DWORD id) { return (*this)[id].number < 0 ? "" : items(id).at((*this)[id].number); }
-    // Those in sight that have one, in the tab order.
+    // Returns the texts of all visible controls, in their tab order.
     std::vector<std::string> texts() const {
         std::map<DWORD, std::string> byKey;
         for (const wire::ControlState& control : shown.controls) {
@@ -87,8 +89,8 @@ private:
     DialogView::Listener listener_;
 };
 
-// It is the view for as long as it lives. Each window gets the next script as soon as its thread handles
-// messages, and Escape afterwards. A message box gets none: its text is kept, and it gets Escape.
+// Replaces the dialog program until it is destroyed. Runs the next expected script in each dialog that opens,
+// then closes the dialog as Escape does. Message boxes are closed at once, and their texts are kept.
 class ScriptedView {
 public:
     using Script = std::function<void(ScriptedWindow&)>;
@@ -103,7 +105,7 @@ public:
         user_->scripts.emplace_back(caption, std::move(script));
         return *this;
     }
-    // Those since the last call, a line for each.
+    // Returns the texts of the message boxes since the last call, one on each line.
     std::string takeMessages() { return std::exchange(user_->messages, {}); }
 
 private:
@@ -116,8 +118,8 @@ private:
         void update(wire::WindowUpdate changes) override {
             if (changes.isClosed) return void(windows.erase(changes.window));
             wire::WindowUpdate& shown = windows.at(changes.window)->shown;
-            // As the program does, it keeps what the user has entered unless the model has set something
-            // else.
+            // Keeps what the user has entered in a control unless the model has set a new value, like the
+            // dialog program.
             for (wire::ControlState& control : changes.controls) {
                 const auto former = std::ranges::find(shown.controls, control.key, &wire::ControlState::key);
                 if (former == shown.controls.end() || former->valueVersion != control.valueVersion) continue;

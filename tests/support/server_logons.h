@@ -1,4 +1,4 @@
-// How reports log on to the servers of sql_databases.h.
+// The logons with which reports use the servers of sql_databases.h.
 #pragma once
 
 #include "database/connections/server_logon.h"

@@ -1,4 +1,4 @@
-// Other programs, run by the shell.
+// Runs other programs by the shell.
 #pragma once
 
 #include <cstdio>
@@ -9,10 +9,10 @@ namespace varnock {
 
 struct ShellAnswer {
     bool succeeded = false;
-    std::string text;  // with its complaints
+    std::string text;  // the output, with error messages
 };
 
-// For a command that may fail.
+// Runs a command that may fail.
 inline ShellAnswer tryShell(const std::string& command) {
     ShellAnswer answer;
     std::FILE* pipe = ::popen((command + " 2>&1").c_str(), "r");
@@ -23,23 +23,24 @@ inline ShellAnswer tryShell(const std::string& command) {
     return answer;
 }
 
-// What the command prints. One that fails throws, and so fails the test.
+// Runs a command and returns its output. Throws if the command fails, so that the test fails too.
 inline std::string runShell(const std::string& command) {
     ShellAnswer answer = tryShell(command);
     if (!answer.succeeded) throw std::runtime_error(command + " failed: " + answer.text);
     return std::move(answer.text);
 }
 
-// A server or the like that goes with this process, however the process ends. The script waits at its `read`
-// until then, and has no single quotes in it.
+// A program, such as a server, that must not outlive the test's process. The script starts it and then waits
+// in `read`, which ends when this process does, even if it is killed. The script can't contain single quotes.
 class Companion {
 public:
-    // In a session of its own, as whoever interrupts the tests ends all processes of theirs.
+    // Starts the script in its own session: an interrupt from the terminal would otherwise end it before it
+    // has cleaned up.
     explicit Companion(const std::string& script)
         : end_(::popen(("exec setsid sh -c '" + script + "' >/dev/null 2>&1").c_str(), "we")) {
         if (!end_) throw std::runtime_error("can't start: " + script);
     }
-    // Waits until the script has ended.
+    // Lets the script end, and waits for it.
     ~Companion() { ::pclose(end_); }
     Companion(const Companion&) = delete;
     Companion& operator=(const Companion&) = delete;

@@ -1,5 +1,5 @@
-// Real databases for tests: a SQLite file, and servers of the test's own: PostgreSQL and MariaDB. What can't
-// be started or run throws, and so fails the test.
+// Databases for tests: SQLite files, and a PostgreSQL and a MariaDB server that the tests start themselves.
+// Functions throw if a server or a statement fails, so that the test fails too.
 #pragma once
 
 #include <sqlite3.h>
@@ -14,9 +14,11 @@
 
 namespace varnock {
 
-// Makes the file where it is missing. Answers the rows, each on a line, with "|" between their values.
+// Runs the statements on the file, which is created if necessary. Returns the rows on separate lines, with
+// "|" between values.
 inline std::string runSqlite(const std::string& path, const std::string& statements) {
-    // Only the program knows these, and starting it takes longer than most statements.
+    // Uses the program sqlite3 only for statements with these words, because the library doesn't know them.
+    // Starting the program takes longer than most statements.
     constexpr const char* ownWords[] = {".dbconfig", "generate_series", "readfile"};
     if (std::ranges::any_of(ownWords,
                             [&](const char* word) { return statements.find(word) != std::string::npos; })) {
@@ -45,13 +47,15 @@ inline std::string runSqliteFile(const std::string& path, const std::string& scr
     return runSqlite(path, {std::istreambuf_iterator<char>(file), {}});
 }
 
-// How a command begins that root must leave to another user, as servers refuse to run as root.
+// Returns the beginning of a shell command that runs the rest as this user if the tests run as root. Database
+// servers refuse to run as root.
 inline std::string asUser(const std::string& name) {
     if (geteuid() != 0) return {};
     return "env USER=" + name + " setpriv --reuid=" + name + " --regid=" + name + " --clear-groups ";
 }
 
-// It listens on a socket in a folder of its own, and takes about two seconds to start.
+// A PostgreSQL server. It can be reached only through a socket in its own folder, and takes about two seconds
+// to start.
 class PostgresCluster {
 public:
     static constexpr const char* dataSource = "TestCluster";
@@ -71,11 +75,12 @@ public:
         setenv("ODBCINI", odbcIni().c_str(), 1);
     }
 
-    // The value of ODBCINI for other processes that are to find the data source; this one has it.
+    // Returns the value of ODBCINI with which other processes find the data source. The constructor sets it
+    // for this process.
     std::string odbcIni() const { return folder_.path("odbc.ini"); }
     std::string socketFolder() const { return folder_.path(); }
 
-    // As runSqlite.
+    // Runs the statements, and returns the rows in the form of `runSqlite`.
     std::string run(const std::string& statements) const {
         folder_.write("script.sql", statements);
         return runShell("PGCLIENTENCODING=UTF8 PGPASSWORD=\"$(cat " + folder_.path("password") + ")\" " +
@@ -86,15 +91,16 @@ public:
         change("pg_ctl -w -D data -l log -o \"-k " + folder_.path() +
                " -c listen_addresses= -c fsync=off\" start");
     }
-    // Without a word to its clients.
+    // Stops the server without telling its clients.
     void stop() const { runShell(stopping_); }
-    // The processes that serve others than `run`, each on a line.
+    // Returns the process ids of all sessions except that of `run`, one on each line.
     std::string sessions() const {
         return run(
             "SELECT pid FROM pg_stat_activity WHERE backend_type = 'client backend' AND pid <> "
             "pg_backend_pid() ORDER BY pid");
     }
-    // One session ends by a fault; the server then ends all others, and is back when this returns.
+    // Makes one session crash. The server then ends all other sessions and restarts. Returns once it accepts
+    // connections again.
     void crashSession() const {
         const std::string writer =
             "SELECT pid FROM pg_stat_activity WHERE backend_type = 'background writer'";
@@ -106,7 +112,7 @@ public:
             try {
                 if (run(writer) != before) return;
             } catch (const std::runtime_error&) {
-                // Not yet.
+                // The server is still restarting.
             }
         }
         throw std::runtime_error("the server didn't come back");
@@ -116,7 +122,8 @@ private:
     std::string tool(const std::string& command, const std::string& lock = {}) const {
         return "cd " + folder_.path() + " && " + lock + asUser("postgres") + programs_ + "/" + command;
     }
-    // Goes on when these tests are ended meanwhile: `end_` waits for it.
+    // Runs a command that changes the server's files. It holds a lock, so that `end_` deletes the folder only
+    // after the command has ended, even if the tests are killed meanwhile.
     void change(const std::string& command) const { runShell(tool(command, "flock -o . ")); }
 
     TempFolder folder_;
@@ -126,7 +133,8 @@ private:
                    folder_.path()};
 };
 
-// It listens on a socket in a folder of its own, and takes about three seconds to start.
+// A MariaDB server. It can be reached only through a socket in its own folder, and takes about three seconds
+// to start.
 class MariaDbServer {
 public:
     static constexpr const char* database = "shop";
@@ -135,13 +143,14 @@ public:
 
     MariaDbServer() {
         if (geteuid() == 0) runShell("chown -R mysql " + folder_.path());
-        // Without that engine it starts in half the time. In a common folder, servers delete each other's
-        // temporary tables when they start.
+        // Turns InnoDB off, because the server then starts in half the time. Sets `tmpdir`, because servers
+        // with a common folder delete each other's temporary tables when they start.
         const std::string options =
             " --no-defaults --innodb=OFF --default-storage-engine=Aria --debug-no-sync --datadir=" +
             folder_.path("data") + " --tmpdir=" + folder_.path("data");
-        // Whatever still installs the server when these tests are ended holds the folder until it is done.
-        // Debian installs mariadbd in /usr/sbin, which only root has in the path.
+        // The script locks the folder while it installs the server, so that the folder is deleted only
+        // afterwards, even if the tests are killed meanwhile. Debian installs mariadbd in /usr/sbin, which
+        // only root has in the path.
         server_.emplace("{ PATH=$PATH:/usr/sbin; exec 9<" + folder_.path() + "; flock 9; " + asOwner_ +
                         "mariadb-install-db --skip-test-db" + options + " && exec " + asOwner_ + "mariadbd" +
                         options + " --skip-networking --socket=" + socket() + "; } >" + folder_.path("log") +
@@ -157,7 +166,7 @@ public:
 
     std::string socket() const { return folder_.path("socket"); }
 
-    // As runSqlite.
+    // Runs the statements, and returns the rows in the form of `runSqlite`.
     std::string run(const std::string& statements) const {
         folder_.write("script.sql", statements);
         std::string rows =
@@ -173,7 +182,7 @@ private:
     std::optional<Companion> server_;
 };
 
-// One of each for all tests of a program, started by the first that asks.
+// Return the server that all tests of a program share. The first call starts it.
 inline const PostgresCluster& sharedPostgresCluster() {
     static const PostgresCluster cluster;
     return cluster;

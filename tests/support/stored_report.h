@@ -1,4 +1,5 @@
-// A whole report over a database of columns only: in memory, in a record stream, and in a file.
+// A complete report document over columns without data, for tests of the model. It can be saved to a record
+// stream or a file, and loaded again.
 //
 //     CountedPtr<StoredReport> document = StoredReport::create();
 //     RDGroupAreaPair& group = document->addGroup(u"Orders.Region");
@@ -93,7 +94,7 @@ public:
     }
     RDGroupAreaPair& addGroup(const CString& fieldName) { return report().addGroup(field(fieldName)); }
 
-    // The definition's records.
+    // Returns the records in which the report definition is saved.
     std::vector<BYTE> saved() const {
         TslvStream stream(std::make_unique<CZMemoryFile>(1 << 16), TslvStream::reportVersion);
         EXPECT_EQ(report().save(stream), errors::none);

@@ -1,4 +1,4 @@
-// A folder of the test's own that goes with it.
+// A temporary folder that is deleted with its content when the object is destroyed.
 #pragma once
 
 #include <cstdlib>
@@ -24,7 +24,7 @@ public:
     TempFolder& operator=(const TempFolder&) = delete;
 
     std::string path(const std::string& name = {}) const { return (path_ / name).native(); }
-    // As the library takes it.
+    // Returns a path in the folder as the library's functions take it.
     CString text(const std::string& name = {}) const { return textFromNative(path(name)); }
 
     CString write(const std::string& name, const std::string& content) const {

@@ -10,7 +10,8 @@
 
 namespace {
 
-// Started by root, some tests and their servers become other users, who must get at the folders of the tests.
+// Ignores TMPDIR if other users can't use that folder. If root runs the tests, some tests and their servers
+// run as other users.
 void shareTemporaryFolder() {
     constexpr uid_t otherUser = 65534;
     if (::geteuid() != 0 || ::seteuid(otherUser) != 0) return;
@@ -25,13 +26,14 @@ void shareTemporaryFolder() {
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
 #ifdef __SANITIZE_THREAD__
-    // The sanitizer ends a program with 65,536 calls inside each other, which fit into the usual stack.
+    // Makes the stack smaller, because the sanitizer ends a program after 65,536 nested calls, for which the
+    // usual stack has room.
     rlimit stack{};
     getrlimit(RLIMIT_STACK, &stack);
     stack.rlim_cur = 4 << 20;
     setrlimit(RLIMIT_STACK, &stack);
 #endif
-    // The same results on every machine.
+    // Makes results independent of the machine's settings.
     setenv("ASAN_OPTIONS", SANITIZER_OPTIONS, 0);
     setenv("TSAN_OPTIONS", SANITIZER_OPTIONS, 0);
     setenv("TZ", "UTC", 1);

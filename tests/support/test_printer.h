@@ -1,4 +1,4 @@
-// A printer on this machine's own network that keeps what it gets.
+// An IPP printer on a port of this machine. It keeps the jobs that it gets.
 #pragma once
 
 #include <netinet/in.h>
@@ -15,13 +15,14 @@
 
 namespace varnock {
 
-// Answers one request a connection. It is a print system with the one queue "Office", too.
+// Handles one request for each connection. It also serves as a print system (CUPS) with a single queue,
+// "Office".
 class TestPrinter {
 public:
     enum Operation : int { none = 0, printJob = 0x0002, getAttributes = 0x000B, getQueues = 0x4002 };
     struct Request {
         int operation = none;
-        std::map<std::string, std::string> options;  // numbers as digits
+        std::map<std::string, std::string> options;  // numbers are written as digits
         std::string document;
     };
 
@@ -49,19 +50,19 @@ public:
 
     const std::string& server() const { return server_; }
     CString port() const { return fromUtf8("ipp://" + server_ + "/ipp/print"); }
-    // The answers to jobs from now on: the status of the request and the state of the job.
+    // Sets how later jobs are answered: the status of the request, and the state of the job.
     void answerJobs(int status, int state) {
         const std::lock_guard lock(mutex_);
         jobStatus_ = status;
         jobState_ = state;
     }
-    // Every request gets this text, one character after the other when it comes slowly.
+    // Answers all later requests with this text; with `slowly`, one character at a time.
     void misbehave(std::string text, bool slowly = false) {
         const std::lock_guard lock(mutex_);
         nonsense_ = std::move(text);
         isSlow_ = slowly;
     }
-    // The newest job, once.
+    // Returns the last job, and forgets it.
     Request takeJob() {
         const std::lock_guard lock(mutex_);
         return std::exchange(job_, {});
@@ -72,7 +73,7 @@ public:
     }
 
 private:
-    // Tags of the protocol.
+    // Tags of the Internet Printing Protocol.
     static constexpr char jobGroup = 2;
     static constexpr char endOfAttributes = 3;
     static constexpr char printerGroup = 4;
@@ -102,7 +103,7 @@ private:
         return attribute(member, {}, name) + attribute(integer, {}, number(hundredths, 4));
     }
 
-    // A4 with broad edges, and A5 when asked for.
+    // Describes a printer with A4 paper and wide margins, which also has A5.
     static std::string description() {
         return printerGroup + attribute(shortName, "printer-name", "Office") +
                attribute(shortText, "printer-make-and-model", "Test printer") +
@@ -126,7 +127,7 @@ private:
         std::size_t place = 8;
         while (message.at(place) != endOfAttributes) {
             const char tag = message[place++];
-            if (tag < 0x10) continue;  // a group
+            if (tag < 0x10) continue;  // begins a group of attributes
             const int nameSize = number16(place);
             const std::string name = message.substr(place + 2, nameSize);
             place += 2 + nameSize;
@@ -211,7 +212,7 @@ private:
     std::string server_;
     mutable std::mutex mutex_;
     unsigned jobStatus_ = 0;
-    unsigned jobState_ = 3;  // waiting
+    unsigned jobState_ = 3;  // the protocol's number for a waiting job
     int questions_ = 0;
     std::string nonsense_;
     bool isSlow_ = false;

@@ -1,4 +1,4 @@
-// Test output of the system's texts and error numbers.
+// Makes failure messages of tests show the library's texts and error numbers.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -28,7 +28,7 @@ inline std::string narrow(TextView text) {
 inline void PrintTo(const CString& text, std::ostream* out) {
     *out << '"' << narrow(text) << '"';
 }
-// With the messages of the failure and its causes, as far as the thread still knows them.
+// Adds the messages of the error and its causes, if it is the thread's last error.
 inline void PrintTo(const ErrorNumber& error, std::ostream* out) {
     *out << error.value();
     const CZErrorInfoPtr last = error ? getCurrentError() : nullptr;
@@ -39,7 +39,7 @@ inline void PrintTo(const ErrorNumber& error, std::ostream* out) {
 
 }  // namespace varnock
 
-// Without it, a literal beside a text is shown by its address.
+// Shows the text of a literal that is compared with a CString. By default, only its address is shown.
 template <>
 struct testing::internal::FormatForComparison<const char16_t*, varnock::CString> {
     static std::string Format(const char16_t* text) { return PrintToString(varnock::CString(text)); }

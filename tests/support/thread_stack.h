@@ -1,4 +1,4 @@
-// Work on a thread with a stack of its own size, as hosts in other languages have them.
+// Runs a function on a thread with a given stack size, because hosts in other languages have smaller stacks.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// A report with rows in memory, and what a totaller needs of a data source.
+// A report with rows in memory for tests of the totaller, in the role of the data source that owns it.
 //
 //     TotalledReport run;
 //     run.addGroup(u"Orders.Region");
@@ -22,7 +22,7 @@
 
 namespace varnock {
 
-// Numbers with up to six digits, the day of a date, texts as they are, and "-" for none.
+// Returns a value as text: numbers with up to six digits, only the day of a date, and "-" for a null.
 inline std::string describeValue(ValueType type, const void* value) {
     if (!value) return "-";
     if (type == ValueType::string) return narrow(textOfValue(value));
@@ -54,7 +54,8 @@ public:
         return formula;
     }
     RDGroupOptions& addGroup(const CString& name) { return document->addGroup(name).groupOptions(); }
-    // Of the amount, unless the settings name a field.
+    // Adds a total of this level to its footer. It totals the amounts, unless the settings name another
+    // field.
     RDFieldDefinition& addSummary(WORD level, SummarySettings settings) {
         settings.areaPair = report().getAreaPairForLevel(level);
         if (!settings.field) settings.field = &field(u"Orders.Amount");
@@ -69,7 +70,8 @@ public:
         report().groupSort().add(std::make_unique<RDSortField>(&summary, direction));
     }
 
-    // --- Its rows. A text that is none is null.
+    // --- Its rows.
+    // A null pointer makes the text null.
     void addOrder(const char16_t* region, const char16_t* city, std::optional<double> amount,
                   LONG day = 2450000) {
         const auto text = [](const char16_t* value) { return value ? FLValue::string(value) : FLValue(); };
@@ -78,7 +80,8 @@ public:
     }
 
     // --- Totalling.
-    // Makes the descriptor and the records, and sorts those as a data view does.
+    // Describes the report for the totaller, then reads the rows into records and sorts these like a data
+    // view.
     void prepare() {
         context = new DSReportContext(report());
         context->prepare(0, static_cast<WORD>(report().getGroupCount() + 1), true, true);
@@ -112,7 +115,7 @@ public:
         return loaded;
     }
 
-    // Name and totals of each group, with the groups below it in brackets.
+    // Returns the name and the totals of each group, followed by its inner groups in brackets.
     static std::string describe(DSTotaller& totaller) {
         std::optional<TotallerGroup> root;
         EXPECT_EQ(totaller.getGroupAt(0, 0, root), errors::none);
@@ -134,7 +137,7 @@ public:
         }
         return group.childCount() > 0 ? text + ")" : text;
     }
-    // The values of a field in print order.
+    // Returns the field's values in print order.
     std::string printed(const DSTotaller& totaller, const CString& name) {
         std::string text;
         for (DWORD i = 0; const auto marks = totaller.findRecord(i); ++i) {
@@ -177,7 +180,7 @@ private:
             }
         }
     }
-    // Groups in record order leave all as it is.
+    // Sorts by the groups, up to the first one in record order.
     void sortRecords() {
         DSKeyList keys(context->getStringCompare());
         for (const RDGroupAreaPair* group : report().groups()) {

@@ -1,4 +1,4 @@
-// A host whose C locale is Turkish: there, "I" isn't the capital of "i".
+// A scope in which the process has a Turkish C locale, where the capital of "i" isn't "I".
 #pragma once
 
 #include <clocale>
@@ -22,7 +22,7 @@ public:
 private:
     TempFolder locales_;
     ChangedVariable folder_{"LOCPATH", locales_.path()};
-    // Drivers take it from there again.
+    // Also sets the variable, because ODBC drivers read the locale from it again.
     ChangedVariable name_{"LC_ALL", "tr_TR.UTF-8"};
 };
 

@@ -1,4 +1,4 @@
-// An X server of the test's own, on which the real dialog program is worked with xdotool.
+// Starts an X server for the test, on which xdotool operates the real dialog program.
 #pragma once
 
 #include <signal.h>
@@ -12,7 +12,7 @@
 
 namespace varnock {
 
-// The machine may be very busy: nothing here relies on a fixed time, and nothing waits for ever.
+// No function depends on how fast the machine is, and none waits longer than a minute.
 class VirtualScreen {
 public:
     VirtualScreen() {
@@ -27,7 +27,7 @@ public:
         killProgram();
     }
 
-    // It gets further chances when it is too slow to greet.
+    // Starts the dialog program. Tries again if it takes too long to connect.
     static void startProgram() {
         waitUntil("the dialog program runs", [] {
             setDialogView(nullptr);
@@ -35,13 +35,14 @@ public:
         });
     }
 
-    // On another thread, once a window with the caption is in sight. The deed must end that window; otherwise
-    // the program is killed, so that the test goes on.
+    // Waits on another thread for a window with this caption, then calls `deed`, which must close the window.
+    // If anything fails, kills the dialog program, so that the test can continue.
     [[nodiscard]] std::future<void> whenShown(const std::string& caption, std::function<void()> deed) const {
         return std::async(std::launch::async, [caption, deed] {
             try {
                 waitFor(caption);
-                // Before, keys count as meant for the window that had them.
+                // Clicks into the window first: until then, keys count as meant for the window that had the
+                // focus before.
                 runShell(search(caption) + " mousemove --window %1 2 2 click 1");
                 deed();
                 waitUntilGone(caption);
@@ -52,7 +53,7 @@ public:
         });
     }
 
-    // Until it takes keys.
+    // Waits until the window is shown and accepts keys.
     static void waitFor(const std::string& caption) {
         waitUntil(caption + " is shown",
                   [&] { return tryShell(search(caption) + " windowfocus --sync").succeeded; });
@@ -60,7 +61,8 @@ public:
     static void waitUntilGone(const std::string& caption) {
         waitUntil(caption + " is gone", [&] { return !tryShell(search(caption)).succeeded; });
     }
-    // An open menu takes all keys. Only it and the root window have no caption.
+    // Waits until a menu is open, or until none is. An open menu takes all keys. It is found by its missing
+    // caption, which otherwise only the root window has.
     static void waitForMenu(bool isOpen) {
         waitUntil(isOpen ? "a menu is open" : "the menu is gone", [isOpen] {
             const std::string menus = "timeout 20 xdotool search --onlyvisible --name '^$' | sed 1d";
@@ -68,7 +70,7 @@ public:
         });
     }
 
-    // That of this process, and waits until the library has noticed.
+    // Kills this process's dialog program, and waits until the library has noticed.
     static void killProgram() {
         for (const auto& process : std::filesystem::directory_iterator("/proc")) {
             pid_t id = 0;
@@ -92,13 +94,15 @@ private:
         }
     }
 
-    // xdotool also fails when any window vanishes while it searches.
+    // Returns the command that finds the window. It may also fail if any other window closes during the
+    // search.
     static std::string search(const std::string& caption) {
         return "timeout 20 xdotool search --onlyvisible --name '^" + caption + "$'";
     }
 
     TempFolder folder_;
-    // It writes its number when it is ready. A key that is released late must not repeat.
+    // Xvfb writes its display number when it is ready. The delay for repeated keys is long, so that a key
+    // which xdotool releases late isn't repeated.
     Companion server_{
         "cd " + folder_.path() +
         "; Xvfb -displayfd 3 -noreset -ardelay 60000 -extension GLX -screen 0 1024x768x24 3>number "

@@ -1,4 +1,4 @@
-// A moment in which the process can open no file.
+// A scope in which the process can't open any file.
 #pragma once
 
 #include <sys/resource.h>
@@ -7,7 +7,8 @@ namespace varnock {
 
 class WithoutDescriptors {
 public:
-    // The sanitizers look at objects through a pipe, and take those for broken when they can't open one.
+    // Whether a sanitizer reports false errors in this scope: it checks objects by writing to a pipe, which
+    // it can't open here.
 #ifdef VARNOCK_SANITIZED
     static constexpr bool misleadsSanitizers = true;
 #else

@@ -27,7 +27,8 @@ struct Settings {
     bool mayBeLent() const noexcept { return kind == DriverKind::odbc && !namesReader(); }
     // Returns the setting of this name in `others`, or null.
     const Setting* find(TextView name) const noexcept;
-    // Returns the setting that names an ODBC driver, or null if `source` is an ODBC data source.
+    // Returns the setting "Driver", which names an ODBC driver. Null if the connection uses an ODBC data
+    // source, which is then named by the member `source`.
     const Setting* driver() const noexcept { return find(u"driver"); }
     friend bool operator==(const Settings&, const Settings&) = default;
 

@@ -124,7 +124,7 @@ void takeOdbcNumber(double number, SQLSMALLINT sqlType, QEValue& value) {
     }
 }
 
-// Whether the moment is the beginning of the current day in any time zone.
+// Whether the moment is midnight at the beginning of a day that is today in some time zone.
 bool isMidnightAbout(std::chrono::sys_days today, const QEMoment& at) {
     if (at.seconds != 0) return false;
     const std::chrono::year_month_day day{std::chrono::year(at.year),
@@ -133,8 +133,8 @@ bool isMidnightAbout(std::chrono::sys_days today, const QEMoment& at) {
     return std::chrono::abs(std::chrono::sys_days(day) - today) <= std::chrono::days(1);
 }
 
-// Makes the value null if a report's calendar doesn't have the moment. Drivers return plus infinity as the
-// end of the year 9999 and minus infinity as the year -9999.
+// Stores the driver's moment in `value`, or a null if reports have no such date. Drivers return plus infinity
+// as the end of the year 9999 and minus infinity as the year -9999.
 void takeOdbcMoment(const SQL_TIMESTAMP_STRUCT& at, QEValue& value) {
     if (at.year == -9999) {
         value.kind = QEValue::Kind::dateTime;

@@ -14,6 +14,8 @@ struct DriverWords {
     TextView marks;
     TextView settings;
     // Whether the driver reads everything in braces as one value.
+    // In lower case. PostgreSQL's driver has a short form of most names, which follows the long one:
+    // "connsettings a6".
     bool readsBraces = true;
 };
 

@@ -206,8 +206,8 @@ private:
     // overlaps. Empty if the range of a member is unknown, as for texts.
     std::vector<ValueCell> cellsOf(const std::vector<QEBound>& values,
                                    const std::vector<QERange>& ranges) const {
-        // Lowers the edges of decimals slightly, because the report reads a decimal just below an edge as the
-        // number at the edge.
+        // Whether the report may take the stored decimal just below a bound for the bound itself. The
+        // condition must then let that decimal pass, whether it is negated or not.
         const bool hasNeighbours = holdsDecimals(condition_.operand) && !dialect_.isExact();
         std::vector<ValueCell> cells;
         const auto add = [&](const QEBound& low, const QEBound& high) {

@@ -45,8 +45,8 @@ bool isBinary(const Term& term) {
     return native == u"float4" || native == u"float8";
 }
 
-// Returns the number in a form that can use an index. It may be NaN, which the server sorts after all
-// numbers.
+// Returns the column as a number. Unlike `postgresNumberAsRead`, keeps NaN, which the server sorts after all
+// numbers, because converting it would prevent the use of an index.
 Sql postgresNumber(const Term& term) {
     const CString& native = term.operand.field().nativeType;
     if (native == u"float4") return u"CAST(CAST(" + term.sql + u" AS text) AS float8)";

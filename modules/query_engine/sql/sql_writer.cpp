@@ -299,8 +299,8 @@ SelectStatement SqlWriter::select(const QEQuery& query, bool fromCopies,
             const Sql summary = dialect_.summary(term, field.summary);
             columns.add(field.picksValue() ? asField(summary) : summary);
         } else if (!isGrouped) {
-            // Names a collation, because SQLite needs one to find distinct texts, and doesn't know those that
-            // other programs have declared.
+            // Names a collation that SQLite has. Without one, DISTINCT would use the column's own, which only
+            // the program that declared it may know.
             const bool namesOrder = query.distinct && term.isText() && dialect_.asksReport();
             columns.add(dialect_.selected(term) + (namesOrder ? u" COLLATE BINARY" : u""));
         } else {

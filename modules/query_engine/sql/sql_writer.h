@@ -22,7 +22,8 @@ CString storedTableName(std::size_t place = 0);
 struct SelectStatement : Sql {
     // The position after the WHERE clause in the text, or 0 without such a clause.
     std::size_t conditionsEnd = 0;
-    // Whether tables are joined in parentheses, out of which SQLite passes no rowids.
+    // Whether tables are joined inside parentheses. In SQLite, the rowids of these tables can't be used
+    // outside the parentheses.
     bool nestsJoins = false;
     // Whether the statement contains all conditions of the selection.
     bool holdsSelection = false;
@@ -74,9 +75,9 @@ private:
     // itself.
     std::optional<Sql> linked(const Sql& value, const QEColumn& column, const QELink& link) const;
     Sql linkCondition(const QELink& link, bool areCopies) const;
-    // Joins a list of the column's distinct values, each with its converted form for the link, so that an
-    // index on the column can still be used. `rows` is the SQL of the column's table. Returns the condition
-    // that joins its rows with the list.
+    // Appends a join with a list of the column's distinct values, each beside its converted form. The link
+    // compares the converted forms. The returned condition then finds the rows by the plain values, so that
+    // an index on the column can still be used. `rows` is the SQL of the column's table.
     Sql joinValues(const QELink& link, const QETablePtr& joined, const Sql& rows, TextView words,
                    Sql& text) const;
     JoinedTables from(const QEQuery& query, bool fromCopies) const;

@@ -18,7 +18,7 @@ RDValueGridDefinitionBase& valuesOf(const RDChartObject& chart);
 RDChartStyle& styleToChange(const RDChartObject& chart);
 // Whether charts of the type can show all the values.
 bool typeFitsValues(ChartType type, const RDValueGridDefinitionBase& values);
-// Notifies hosts that the chart has changed, or is about to.
+// Notifies hosts that the chart has changed or, before a summary is deleted, that it will.
 void announceChart(RDChartObject& chart);
 // Applies a changed style to the graph, and notifies hosts.
 void showNewStyle(RDChartObject& chart);

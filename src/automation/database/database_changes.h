@@ -1,4 +1,5 @@
-// Code that the objects of a database share: the tables that they represent, and the steps of a change.
+// What all automation objects for databases use: base classes that refer to a database or a table, and the
+// steps of a change.
 #pragma once
 
 #include "automation/frame/arguments.h"

@@ -119,8 +119,8 @@ struct RunningTotalsMembers
 };
 
 struct SummariesMembers : FieldListMembers<FieldKind::summary> {
-    // Keeps a summary that nothing uses, as files may contain one: otherwise, it would be deleted as soon as
-    // the host releases it.
+    // Files may contain summaries that nothing uses. Keeps such a summary, because it would otherwise be
+    // deleted as soon as the host releases it.
     static RDFieldDefinition& Item(RDReportDefinition& report, LONG index) {
         auto& summary = static_cast<RDSummaryFieldDefinition&>(FieldListMembers::Item(report, index));
         if (!summary.isClaimed()) summary.keep();

@@ -108,8 +108,8 @@ void Members::DateWindowsDefaultType(FieldFormatOwner& owner, host::QVDateWindow
     owner.changeFormat([&](RDFieldFormat& format) {
         format.date() =
             (form == host::qvUseWindowsLongDate ? defaults.systemLongDateFormat() : system).date();
-        // The date has the system's format now. Uses the system's defaults again, unless the field also shows
-        // a time in another format.
+        // The date now has the system's format, so the whole format can follow the system again, unless the
+        // field also shows a time in another format.
         constexpr DWORD allOptions = 0xFFFFFFFF;
         const bool hasUsersTime = !format.time().isOptionValueDifferent(allOptions, system.time());
         if (type == ValueType::date || (type == ValueType::dateTime && hasUsersTime))

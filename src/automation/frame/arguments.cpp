@@ -132,8 +132,8 @@ FieldReference fieldBehind(RDReportDefinition& report, IUnknown* object) {
     RDFieldManager& fields = *report.getFieldManager();
     if (!summary || std::ranges::count(fields.getFields(FieldKind::summary), field) > 0)
         return FieldReference(field, FieldClaim::observe);
-    // Hosts can get the two totals that a percentage compares, which aren't fields of the report. Returns an
-    // equal summary of the report instead, and creates it if necessary.
+    // The object is one of the two totals that a percentage compares. These aren't fields of the report, so
+    // returns a summary of the report with the same settings, which is created if necessary.
     check(fields.getOrCreateSummaryField(summary->settings(), field));
     return FieldReference(field, FieldClaim::hold);
 }

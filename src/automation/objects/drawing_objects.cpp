@@ -28,7 +28,7 @@ struct DrawingEnds {
     POINT end;
 };
 
-// A member that all objects have, but that format events can't change for lines and boxes.
+// Wraps a member that all objects have. For lines and boxes, format events can read it, but not change it.
 template <class Shared>
 struct InDesignOnly {
     auto operator()(RDDrawingObject& drawing) const { return shared(drawing); }

@@ -36,7 +36,7 @@ ErrorNumber guardedMapCall(Operation&& operation) {
     });
 }
 
-// An object of the control, or null:
+// A reference to one of the control's objects, or null. Its members are called like this:
 //     map.get(&IMapControl::get_Layers).call(&IMapLayers::RemoveAll);
 template <class Interface>
 class MapPart {

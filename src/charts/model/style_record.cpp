@@ -174,7 +174,8 @@ private:
         if (record_.loading() && !record_.error()) style_.takeStoredGraph(number, record_.stream());
     }
 
-    // Skips an unused list: a count, and entries that begin with the address of an element.
+    // Skips a list that is no longer used: a count, and entries that begin with three words for a part of the
+    // chart.
     void retiredList(auto skipEntry) {
         WORD count = 0;
         for (record_.int16(count); count > 0 && !record_.error(); --count) {

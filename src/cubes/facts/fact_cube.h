@@ -38,8 +38,8 @@ private:
 
     std::vector<OlapDimension> dimensions_;
     Facts facts_;
-    // For each dimension but the last, the facts sorted by member, so that a report with one grid per member
-    // visits each fact only once.
+    // For each dimension but the last, the facts sorted by member, so that a grid for one member visits only
+    // the facts of that member.
     std::vector<std::vector<DWORD>> factsByMember_;
 };
 

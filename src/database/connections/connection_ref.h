@@ -39,7 +39,7 @@ public:
     ErrorNumber copy(QEObjectRef& made) const;
 
     const QEConnectionPtr& connection() const noexcept { return connection_; }
-    // See QEConnection.
+    // Whether both connections have the same database and settings. Their logons may differ.
     bool hasSamePlace(const QEObjectRef& one) const { return connection_->hasSamePlace(*one.connection_); }
     bool isEquivalentConnection(const QEObjectRef& one) const {
         return connection_->isEquivalent(*one.connection_);

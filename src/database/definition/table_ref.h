@@ -13,8 +13,8 @@ namespace varnock {
 struct TableCompanions final : Counted<TableCompanions> {
     explicit TableCompanions(bool byHost) : isGiven(byHost) {}
 
-    // Whether the tables share this mark because a host has logged on to one of them. If not, the next run
-    // drops the mark, and the tables are grouped again by database and logon.
+    // Whether the mark comes from a host's logon to one of the tables. If not, the next run discards it, and
+    // groups the tables again by database and logon.
     const bool isGiven;
 };
 

@@ -67,7 +67,7 @@ public:
     CString firstText(std::span<const TextView> names) const;
     // Whether the connection names a driver, but no data source, which would determine the driver itself.
     bool namesDriver() const { return !text(u"Driver").empty() && text(u"DSN").empty(); }
-    // Returns all names that the server can have.
+    // Returns the names of all properties that can hold the server.
     std::span<const TextView> namesOfServer() const {
         return namesDriver() ? std::span<const TextView>(property_name::machineNames)
                              : property_name::sourceNames;

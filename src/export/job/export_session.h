@@ -14,7 +14,8 @@ struct BoundModules : ExportModulePair {
     CString suggestedFile;
 };
 
-// Runs the two modules. Without an `ExportJob`, a session only asks them for options and opens no file.
+// Runs the format module and the destination module of an export. Without an `ExportJob`, a session only asks
+// them for options and opens no file.
 class ExportSession {
 public:
     ExportSession(const BoundModules& modules, WORD drillDownLevel);

@@ -79,8 +79,9 @@ ErrorNumber PageExportSink::exportPage(bool& isLast) {
         if (lastRecord) job_.noteProgress(std::min(*lastRecord + 1, totalRecords_), totalRecords_);
     }
     page_.reset();
-    // Frees the memory of the previous page, which may have large photographs. Keeps the current page until
-    // the next one exists, because the C library would otherwise return its memory to the kernel each time.
+    // Frees the page before this one, whose photographs may take much memory. This page stays until the next
+    // one exists: otherwise the C library would return the memory to the kernel after each page, and request
+    // it again.
     FormattedPageCache* store = nullptr;
     if (!error) error = job_.getPageStore(store);
     if (!error && pageNumber_ > 1) store->discardUsedEntry(pageNumber_ - 1);

@@ -158,8 +158,8 @@ private:
     static constexpr WORD noLocation = 0xFFFF;
 
     CString displayName(const CString& summarizedName) const;
-    // Sets the member and registers the summary as a dependant of `place`, so that it is notified when that
-    // is deleted.
+    // Sets `member` to `place`, and registers the summary as a dependant of the place, so that it is notified
+    // when the place is deleted.
     template <class Place>
     void setPlace(Place*& member, Place* place);
     void describePlace(Location& location, WORD& index) const;

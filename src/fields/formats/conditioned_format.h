@@ -100,8 +100,8 @@ public:
     void takeConditions(ConditionedFormat& other) { conditions_.takeFrom(other.conditions_); }
 
     // Gets the options for the cursor's current record: this object itself, or a copy that is valid as long
-    // as `out` holds it. After an error, `out` is null. The copy has no formulas, because formatted pages
-    // would keep them in use.
+    // as `out` holds it. The copy has no formulas, because formatted pages keep copies, and would keep their
+    // formulas in use. After an error, `out` is null.
     ErrorNumber evaluateConditions(DSRecordCursor* records, const EvaluationContext& context,
                                    CountedPtr<const Options>& out) const {
         out.reset();

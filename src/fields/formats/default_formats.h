@@ -21,8 +21,9 @@ public:
     const RDFieldFormat& systemFormat() const noexcept { return system_; }
     const RDFieldFormat& systemLongDateFormat() const noexcept { return systemLongDate_; }
 
-    // Returns the user's currency symbol for the side of the number on which `format` shows it. Includes the
-    // blank between symbol and number if the user wants one.
+    // Returns the user's currency symbol, including the blank between symbol and number if the user wants
+    // one. The blank is at the symbol's end if `format` shows the symbol before the number, otherwise at its
+    // beginning.
     const CString& currencySymbolFor(const RDNumericFieldFormatInstance& format) const noexcept {
         return format.isCurrencyLeading() ? leadingSymbol_ : trailingSymbol_;
     }

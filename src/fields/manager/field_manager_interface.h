@@ -1,5 +1,5 @@
-// Lists of fields by kind, with functions to find fields. The manager of a report and that of its saved data
-// share them.
+// Lists of fields by kind, with functions to find fields: the base class of a report's field manager and of
+// that for its saved data.
 #pragma once
 
 #include <array>

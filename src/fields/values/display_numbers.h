@@ -1,4 +1,5 @@
-// Converts numbers and amounts of money to text in their formats.
+// Converts numbers and amounts of money to text in their formats. Columns of simple numbers on pages are
+// written by the faster `PlainNumbers` instead, with the same result.
 #pragma once
 
 #include "fields/formats/format_types.h"

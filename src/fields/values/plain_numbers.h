@@ -14,7 +14,8 @@ class RDNumericFieldFormatInstance;
 // Writes many numbers of one type, in one format and font, for boxes of one width.
 class PlainNumbers {
 public:
-    // Returns none if the format isn't simple enough. The font must be selected in `context`.
+    // Returns none if the format has an option that `write` doesn't handle, so every new option must be
+    // checked here. The font must be selected in `context`.
     static std::optional<PlainNumbers> make(ValueType type, const RDNumericFieldFormatInstance& format,
                                             CZDrawContext& context, LONG boxWidth);
 

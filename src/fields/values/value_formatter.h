@@ -79,7 +79,6 @@ public:
     QVAlignment alignment() const noexcept { return alignment_; }
     const FormattedParts& parts() const noexcept { return parts_; }
     const std::vector<FormattedTextLine>& lines() const noexcept { return layout_.lines; }
-    // Removes the lines from `index` to the end.
     void removeLinesFrom(std::size_t index);
     void reset();
     // Allows this value to be clipped. The next value resets this.

@@ -55,9 +55,9 @@ struct WholeText {
     CString text;
     LogicalFont* font;
 };
-// Returns how to show a value in a room of this size: unchanged, in smaller letters or as marks. Marks never
-// replace strings. `date` is the date within the text of a date-time,
-// which may have a line of its own.
+// Returns the text and font with which a value fits into `room`: unchanged, in smaller letters, or replaced
+// by marks such as "###". Strings are never replaced. `date` is the part of a date-time's text without the
+// time; either part may have a line of its own.
 WholeText keptWhole(CZDrawContext& context, FontManager* fonts, LogicalFont& font, const CString& text,
                     ValueType type, SIZE room, bool isInGrid = false, TextView date = {});
 

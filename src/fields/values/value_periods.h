@@ -7,10 +7,11 @@ namespace varnock {
 
 class RDFieldFormat;
 
-// Gets the first or, with `wantsLast`, the last moment of the period that contains the value, in the type's
-// stored layout. `period` is a code of foundation/dates/date_periods.h. Changes `format`, unless it is null,
-// so that it leaves out elements that have no meaning for the period. Returns false if the value is null or
-// isn't a date or time, or if date-times have no such period.
+// Gets the first moment of the period that contains the value or, with `wantsLast`, its last. `period` is a
+// code of foundation/dates/date_periods.h, and `grouped` gets the moment as values of this type are stored.
+// Removes from `format`, unless it is null, the elements that have no meaning for the period, such as the day
+// if the period is a month. Returns false if the value is null or isn't a date or time, or if date-times have
+// no such period.
 bool groupValueByPeriod(const void* value, ValueType type, LONG period, bool wantsLast, LONG (&grouped)[2],
                         RDFieldFormat* format = nullptr);
 

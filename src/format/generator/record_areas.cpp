@@ -116,6 +116,8 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
 
     CountedPtr<FLFormulaVariableSet> before;
     bool isAhead = false;
+    // Repeats the headers of all groups around the section, but not that of a group whose own footer begins
+    // the page, or that has nothing left to show.
     const LONG innermost = std::min<LONG>(own - !isInHeader, start_.openLevel);
     for (WORD level = 1; level <= innermost && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);

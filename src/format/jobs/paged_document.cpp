@@ -149,8 +149,9 @@ void PagedDocument::setModified(bool modified, bool keepStamp) {
 void PagedDocument::notifyChange(CObject* sender, DWORD hint, CZChangeData* record) {
     PagedDocument& root = rootPaged();
     ++root.changeCount_;
-    // Discards pages before a part of the report is deleted, because they point into it. A job that deletes
-    // objects while it verifies the database keeps its page stores and loses only the finished pages.
+    // Discards pages before a part of the report is deleted, because they point into it. While a job runs,
+    // discards only the finished pages, because the job still uses the page stores: it may delete objects
+    // itself when it verifies the database.
     using enum ReportChange;
     if (const ReportChange change{hint};
         change == objectDeleted || change == sectionDeleted || change == groupDeleted)

@@ -45,8 +45,7 @@ bool showsNothing(const RDFieldDefinition& field, const void* value, const RDFie
         case ValueType::boolean:
             return false;
         default:
-            // Returns true for pictures, because field objects don't show them: pictures have objects of
-            // their own.
+            // Field objects show nothing for pictures, because pictures have objects of their own.
             return true;
     }
 }

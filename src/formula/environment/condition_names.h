@@ -1,4 +1,5 @@
-// Built-in names of formulas that belong to a report or a format, and of group conditions such as "monthly".
+// Built-in names of selection formulas and formatting formulas, such as "Record_Selection", and words for
+// group conditions, such as "monthly".
 #pragma once
 
 #include "fields/definitions/formula_facts.h"

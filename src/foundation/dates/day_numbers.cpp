@@ -39,8 +39,9 @@ LONG makeDayNumber(LONG year, LONG month, LONG day) noexcept {
     const bool isLongFebruary = month == 2 && (year >= reformYear ? isLeapYear(year) : year % 4 == 0);
     if (day > daysInMonth(1, month - 1) + (isLongFebruary ? 1 : 0)) return noDay;
 
-    // Counts years from March, so that the leap day is the last day of a year.
+    // There is no year 0, so year -1 becomes 0.
     std::int64_t y = year < 0 ? std::int64_t{year} + 1 : year;
+    // Counts years from March, so that the leap day is the last day of a year.
     std::int64_t m = month;
     if (m <= 2) {
         --y;

@@ -39,7 +39,8 @@ constexpr bool isAfternoon(LONG time) noexcept {
     return hoursOf(time) >= 12;
 }
 
-// Weeks begin on Sunday, which is weekday 1, and are numbered from the first day on, across years.
+// Weeks begin on Sunday, which is weekday 1. They are numbered continuously from 0, the week of day 0, and
+// don't start again each year.
 constexpr LONG weekdayOf(LONG day) noexcept {
     return static_cast<LONG>((std::int64_t{day} + 2) % 7) + 1;
 }

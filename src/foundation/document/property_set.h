@@ -1,5 +1,6 @@
 // Property sets: typed values in sections, such as a document's title and author. Streams contain them in the
 // standard format of OLE property sets.
+// Specified in [MS-OLEPS].
 #pragma once
 
 #include <memory>

@@ -21,8 +21,8 @@ class Printer : public CZObject {
     Printer& operator=(const Printer&) = delete;
 
     virtual bool isRealPrinter() const = 0;
-    // Whether this is the user's default printer. The user may have changed it since a report was saved, so
-    // create the object again after loading.
+    // Whether this object stands for the user's default printer, whichever that is at the time. The user may
+    // have chosen another one since a report was saved, so create the object again after loading.
     virtual bool isDefaultPrinter() const { return false; }
 
     // Returns the context for measuring, which is created at the first call. It has no device if the printer

@@ -96,8 +96,8 @@ public:
     void int64(T& value) {
         if (more()) error_ = loading_ ? stream_.readInt64(value) : stream_.writeInt64(value);
     }
-    // For numbers that are mostly small: these take less room. Negative ones, and those that don't fit, are
-    // saved as 0.
+    // Load or save a number with at most 15 or 31 bits, in half the room if it is small. Negative and larger
+    // numbers are saved as 0.
     template <FieldValue T>
     void packed15(T& value) {
         if (more()) error_ = loading_ ? stream_.readPackedInt15(value) : stream_.writePackedInt15(value);

@@ -198,7 +198,8 @@ public:
     ErrorNumber skipBytes(DWORD count);
 
 protected:
-    // Functions of `CZFileBuffer`, for copying whole records as they are stored, including the mask.
+    // Functions of `CZFileBuffer`, with which derived classes copy whole records as they are stored, without
+    // removing the mask from their bytes (`initialMask`).
     BYTE* roomFor(DWORD count) noexcept { return output_->roomFor(count); }
     void advance(DWORD count) noexcept { output_->advance(count); }
     const BYTE* written(DWORD position, DWORD count) noexcept { return output_->written(position, count); }

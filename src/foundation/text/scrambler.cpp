@@ -54,8 +54,8 @@ constexpr std::size_t groupsFor(std::size_t byteCount) {
     return (byteCount + groupBytes - 1) / groupBytes;
 }
 
-// Writes three bytes as four characters of 6 bits. The outer characters have the low bits of `first` and
-// `third`, the inner ones their two high bits and one half of `second` each.
+// Writes three bytes as four characters of 6 bits: the low 6 bits of `first`, its high 2 bits with the low
+// half of `second`, the high 2 bits of `third` with the high half of `second`, and the low 6 bits of `third`.
 void encodeSixBitGroup(BYTE first, BYTE second, BYTE third, CString& text) {
     const int values[groupLength] = {first & 0x3F, first >> 6 << 4 | (second & 0x0F),
                                      third >> 6 << 4 | second >> 4, third & 0x3F};

@@ -14,7 +14,7 @@ inline constexpr DWORD instancesRemoved = 2008;
 // The stored values and pictures are out of date. The notification's `hint2` says whether pictures with a
 // style of their own are kept.
 inline constexpr DWORD instancesInvalid = 2009;
-// The stored pictures are out of date, but not the values. The notification's `hint2` says whether pictures
+// The stored pictures are out of date, but the values aren't. If the notification's `hint2` isn't 0, pictures
 // with a style of their own are kept.
 inline constexpr DWORD instancePicturesInvalid = 2010;
 }  // namespace hint

@@ -41,7 +41,6 @@ class RDGridGroup : public CZObjectWithDependencies {
 
     // --- Its condition.
     virtual RDFieldDefinition* getConditionField() const { return nullptr; }
-    // Returns the field that the header shows.
     virtual RDFieldDefinition* getHeaderField() const { return nullptr; }
     virtual bool isSubtotalSuppressed() const { return false; }
     virtual bool isLabelSuppressed() const { return false; }

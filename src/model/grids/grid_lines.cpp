@@ -94,8 +94,8 @@ void GridLineSet::fields(RecordFields& record) {
         });
         line.setWidth(line.width);
     }
-    // Older files have no lines beside the grand totals, so these get the width of the lines that they
-    // continue.
+    // Older files have no lines beside the grand totals. Gives each of these the width of the line that it
+    // continues.
     constexpr WORD continued[] = {12, 6, 13, 1};
     for (WORD i = std::max(count, grid_line::firstOfGrandTotals); i < grid_line::count; ++i) {
         setWidth(i, lines_[continued[i - grid_line::firstOfGrandTotals]].width);

@@ -61,9 +61,9 @@ class RDFieldObject : public RDReportObject {
     bool getBaseline(LONG& offset) const override;
     // Makes the object wide enough for the indents of its text.
     void applyMinimumSize(LONG& width, LONG& height) const override;
-    // Returns the object's height after a change of its font, whose lines were `lineBefore` high and are now
-    // `line` high. An object that had room for a line gets room for the new one, and shrinks back for smaller
-    // fonts, unless `keepHeight` was called.
+    // Returns the object's height after its font has changed. A line of the old font was `lineBefore` high,
+    // one of the new font is `line` high. If the object had room for a line, it gets room for a line of the
+    // new font, but doesn't become lower than it was at first. Changes nothing after `keepHeight`.
     LONG heightForLine(LONG height, LONG lineBefore, LONG line);
     void keepHeight() noexcept { followsFont_ = false; }
 

@@ -29,8 +29,8 @@ public:
     explicit ViewerSelection(RDReportDefinition& report) noexcept : report_(report) {}
     void clear() noexcept { formula_.reset(); }
 
-    // Returns the report's selection and the viewer's condition in one formula, or null if no `Question`
-    // exists.
+    // Returns a formula that joins the report's selection and the viewer's condition. Null while no
+    // `Question` exists, because only that sets a condition.
     RDFormulaFieldDefinition* formula() const noexcept;
     // Whether `formula` replaces the record selection now. Off while the report reads its own records.
     bool isOn() const noexcept { return isOn_; }

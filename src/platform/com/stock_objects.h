@@ -32,9 +32,9 @@ struct FontValues {
 class FontSource {
 public:
     virtual bool takesChanges() noexcept = 0;
-    // Called before each use of the font object. Returns the part's font, or nothing if it hasn't changed
-    // since the last call. If the object had another part's font in between (`wasOthers`), returns even an
-    // unchanged font.
+    // Called before each use of the font object. Returns the font of this part of the report, or nothing if
+    // it hasn't changed since the last call. With `wasOthers`, the font object has shown another part's font
+    // in between: then returns even an unchanged font.
     virtual std::optional<FontValues> takeNewValues(bool wasOthers) noexcept = 0;
 
 protected:

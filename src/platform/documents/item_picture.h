@@ -1,5 +1,6 @@
 // The picture of an embedded or linked object. The object's storage contains it for programs that can't run
 // the object.
+// Specified in [MS-OLEDS] as OLEPresentationStream.
 #pragma once
 
 #include "platform/drawing/metafile.h"

@@ -1,4 +1,5 @@
 // The source of a linked object, as stored in the object's storage. The source itself isn't opened.
+// Specified in [MS-OLEDS] as OLEStream.
 #pragma once
 
 #include <array>

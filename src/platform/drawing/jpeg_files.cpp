@@ -28,8 +28,8 @@ struct JpegErrors {
 
 constexpr int inksOfPrinters = 4;  // cyan, magenta, yellow and black
 
-// Converts a row of CMYK pixels to BGR. A value of 255 means no ink: the standard also allows 0 for that, but
-// no program writes such files.
+// Converts a row of CMYK pixels to BGR. A value of 255 means no ink. The standard also allows 0 for that, but
+// picture programs don't write such files.
 void mixInks(const BYTE* inks, BYTE* row, JDIMENSION width) {
     for (JDIMENSION x = 0; x < width; ++x, inks += inksOfPrinters, row += 3) {
         for (int i = 0; i < 3; ++i) row[2 - i] = static_cast<BYTE>((inks[i] * inks[3] + 127) / 255);

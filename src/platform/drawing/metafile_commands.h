@@ -1,4 +1,5 @@
 // The stored commands of metafiles: their numbers and their fields.
+// Specified in [MS-EMF] (enhanced metafiles) and [MS-WMF] (Windows metafiles).
 #pragma once
 
 #include <optional>

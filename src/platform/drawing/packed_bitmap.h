@@ -1,4 +1,5 @@
 // Packed bitmaps, the form in which bitmaps are stored and exchanged.
+// Specified in [MS-WMF] as DeviceIndependentBitmap.
 #pragma once
 
 #include <array>

@@ -1,5 +1,6 @@
 // The numbered objects of a PDF file. They are written one after the other, and only their positions stay in
 // memory.
+// Specified in ISO 32000-1.
 #pragma once
 
 #include <atomic>

@@ -259,8 +259,9 @@ void Page::drawBitmap(const Bitmap& bitmap, const RECT& source, const RECT& targ
         out_ << "/Multiply gs ";
     }
     if (blend == Blend::screen) {
-        // Makes empty paper white without changing what is already drawn. To PDF viewers, empty paper is
-        // transparent, and a blended picture would show unchanged there.
+        // First paints the paper white, which changes nothing that is already drawn, because colours are
+        // multiplied here. PDF viewers treat empty paper as transparent, and would show the picture without
+        // blending it.
         out_ << "1 1 1 rg ";
         addBox(out_, paper_);
         out_ << "f/Screen gs ";

@@ -101,8 +101,9 @@ void arrangePiece(std::span<const PlacedGlyph> piece, std::int64_t start, LONG e
     if (first != shown.end()) std::rotate(shown.begin(), first, first + 1);
 }
 
-// Assigns a text to each glyph of a piece, because some PDF viewers ignore the text of the whole piece. In
-// right-to-left text the letter is the last glyph, and one glyph often shows several marks.
+// Assigns to each glyph of a piece the letters that it stands for, because some PDF viewers ignore the text
+// of the whole piece. In right-to-left text, a letter's glyph comes after those of its marks, and one glyph
+// often shows several marks.
 void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, TextView text,
                 bool rightToLeft) {
     const auto numberOf = [](const PlacedGlyph& placed) { return placed.glyph & 0xFFFFFF; };

@@ -67,8 +67,8 @@ constexpr SIZE papers[] = {
     inches(10, 11),         // 10 x 11
     inches(15, 11),         // 15 x 11
     millimetres(220, 220),  // invitation
-    inches(8.5, 11),        // unused code
-    inches(8.5, 11),        // unused code
+    inches(8.5, 11),        // reserved
+    inches(8.5, 11),        // reserved
     {13680, 21600},         // letter extra
     {12240, 18720},         // legal extra
     {16833, 25920},         // tabloid extra

@@ -1,4 +1,5 @@
 // The published layout of compound files: a header, sectors of one size, and tables that chain them.
+// Specified in [MS-CFB].
 #pragma once
 
 #include <bit>

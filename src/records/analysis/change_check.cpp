@@ -472,8 +472,9 @@ bool takeTableNames(AnalysisState& state) {
     const std::vector<CString> former = std::exchange(state.seen.tableNames, names);
 
     const bool hasOtherCount = former.size() != names.size();
-    // The tables with shown or totalled columns. Any other table leaves the query, unless it is linked, and
-    // then no longer multiplies the rows.
+    // The tables whose columns are shown or totalled. The next query leaves out all others unless they are
+    // linked. Each row of such a table has repeated the rows of the others, so without it there are fewer
+    // rows.
     std::vector<CString> shown = names;
     for (const AnalysisSummaryFieldItem& item : state.seen.summaryItems)
         addTablesOf(item.computes.summarizedField.get(), shown);

@@ -254,9 +254,10 @@ void layOutAddedSummaries(AnalysisState& state) {
         item.valueOffset = end;
         item.layoutIndex = static_cast<WORD>(bit + index);
     }
-    // Adds the summaries only if their slots are free. If not, the summaries are newer than the records, and
-    // the next check finds them missing. If the layout isn't sound, adds them anyway, because
-    // `takeStoredLayout` corrects the slots of older files later.
+    // Checks that the places computed here are free in the stored records. If they aren't, the records don't
+    // have these totals: leaves the summaries out, so that the next check finds them missing and has them
+    // read. If the layout isn't sound, the places can't be checked yet: `takeStoredLayout` corrects those of
+    // older files later.
     if (end >= storedEnd || !stored->isSound())
         seen.summaryItems.insert(seen.summaryItems.end(), added.begin(), added.end());
     takeTotalledFields(seen);

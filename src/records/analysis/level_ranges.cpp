@@ -121,8 +121,8 @@ private:
     }
 
     bool canPushSelection() const {
-        // Returns false if the report has an additional selection formula. It may be applied only while
-        // printing, and then needs single records with all fields that it uses.
+        // Returns false if the report has an additional selection formula. In some reports it applies only
+        // when pages are made, and it then needs single records with all fields that it uses.
         const RDFormulaFieldDefinition* viewTime =
             report_.getSpecialFormula(SpecialFormula::additionalSelection);
         if (viewTime && !viewTime->text().empty()) return false;

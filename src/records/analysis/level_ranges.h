@@ -25,7 +25,7 @@ using LevelRanges = std::vector<LevelRange>;
 
 enum class GroupByPurpose {
     grouping,   // finds the levels that the server may group
-    keeping,    // checks whether a file's grouped records can be kept, by fewer rules
+    keeping,    // checks, with fewer rules, whether a file's grouped records can still be used
     formatting  // finds the levels that can be formatted without their details
 };
 

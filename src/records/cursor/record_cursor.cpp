@@ -210,9 +210,9 @@ ErrorNumber RecordCursor::fetchNext(DSStatusSink* sink, SkipLevel skip) {
     return errors::none;
 }
 
-// Corrects `marks.endLevel`, the outermost level whose group ends with the current record. The totaller
-// leaves it unset while a group is incomplete, and doesn't see that an outer group ends too if all its
-// following groups are rejected.
+// Sets the current record's `marks.endLevel`, the outermost level whose group ends with it, which the
+// totaller can't always tell: a group may be incomplete yet, and an outer group also ends if the selection
+// rejects all groups that follow inside it.
 void RecordCursor::markEndOfCurrent() {
     GroupMarks& marks = currentRecord()->marks;
     const DSRecordValueCache& following = *recordAt(RecordPlace::next);

@@ -135,7 +135,7 @@ public:
 
     // --- The data that objects store for each group. Each manager is created on first use.
     DSObjectInstanceManager& getObjectInstanceManager();
-    // The keys of this manager's grids contain the handle of the source that stores the records.
+    // Identifies the source of a grid by the handle of the source that stores the records.
     DSCrossTabGridManager& getCrossTabGridManager();
     DSOlapGridManager& getOlapGridManager();
     DSGridManager& getGridManager();

@@ -18,8 +18,8 @@ namespace varnock {
 
 namespace {
 
-// Whether the parameters select records for a drill-down without a group path. Such a source has no place in
-// a tree.
+// Whether the parameters select records for a drill-down, but name no group's path. Such a source has no
+// place in the tree of sources, and is found by comparing all parameters.
 bool isStandalone(const DSDataSourceParameters& parameters) {
     return parameters.drillDown() && parameters.groupPath().count() == 0;
 }

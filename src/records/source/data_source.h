@@ -2,6 +2,15 @@
 // and selection, the totals, the constants and the formulas' variables. After a change of the report it
 // redoes only what the change affects. The headings in the class name the files that define the functions
 // below them.
+//
+// A run gets its totals in one of these ways. `effectsOf` decides how much must be redone:
+// - `runFirstPass` reads rows from the database or, if formulas with variables must see saved records in
+//   their original order, from `RecordRun::previousRecords`.
+// - `recycleSavedRecords` goes through the saved records again for new formulas, or another selection, order
+//   or grouping.
+// - `loadTotaller` loads the totals that a report file contains.
+// The first two add each record to its totals in `totalRecord`. The diagnostics log (docs/servers.md) tells
+// which one a run has used.
 #pragma once
 
 #include "foundation/objects/observed_ptr.h"

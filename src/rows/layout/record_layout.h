@@ -40,7 +40,7 @@ struct FieldPlace : ValuePlace {
     }
 };
 
-// Assigns the slots of one image, each at an even offset.
+// Assigns slots to the values of one record image (record_image.h). Each slot begins at an even offset.
 class ImageSlots {
 public:
     // `count` is the number of values.
@@ -131,7 +131,7 @@ public:
     // Whether each bit and slot is inside its image, with the slots after the bits and none overlapping. A
     // layout from a file must pass this check before anything is read with it.
     bool isSound() const;
-    // Ends each text inside its slot, because an image from a file may be damaged.
+    // Ends each text at the end of its slot, because a damaged file may contain texts without a closing zero.
     void endTexts(RecordArea area, BYTE* image) const noexcept;
 
 private:

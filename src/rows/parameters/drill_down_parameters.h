@@ -36,11 +36,10 @@ class DSDrillDownParameters : public CZAssociationItem {
     DSDrillDownParameters(const DSDrillDownParameters& other);
     DSDrillDownParameters& operator=(const DSDrillDownParameters& other);
 
-    // The level of the group, the number of its records (`firstNumber`), and the index of its first record
-    // (`secondNumber`). The two numbers become 0 and -1 if a condition's field is deleted or changes its
-    // type.
-    WORD level = noLevel;
+    WORD level = noLevel;  // of the group
+    // The number of records in the group; 0 once a condition's field is deleted or changes its type.
     LONG firstNumber = -1;
+    // The index of the group's first record; -1 once a condition's field is deleted or changes its type.
     LONG secondNumber = -1;
     WORD option = 0;
     Condition firstCondition{this};

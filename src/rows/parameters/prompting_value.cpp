@@ -287,7 +287,7 @@ ErrorNumber DSPromptingVarValue::loadArchive(CArchive& archive) {
     Stored stored;
     stored.archiveFields(fields);
     if (fields.error() == errors::wrongVersion) return fields.error();
-    // Requires a field only if there are values.
+    // Looks for the parameter's field only if there are values. Without any, it may be missing.
     const RDFieldManager* manager = fieldManagerOf(archive);
     if (!fields.error() && !stored.values.empty())
         fields.fail(manager ? take(stored, *manager) : errors::notSupported);

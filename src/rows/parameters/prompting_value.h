@@ -83,7 +83,8 @@ class DSPromptingVarValue : public CZAssociationItem {
 
     // Whether a null was chosen.
     bool isEmptyButSet() const;
-    // Whether the report still needs the field and, with `requireValues`, has values or a chosen null for it.
+    // Whether the report still uses the parameter. With `requireValues`, also requires values or a chosen
+    // null.
     bool isCurrent(bool requireValues) const;
     // Whether the values are identical. Upper and lower case differ, because reports may show the texts.
     bool hasEqualValues(const DSPromptingVarValue& other) const;

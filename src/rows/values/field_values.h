@@ -45,7 +45,7 @@ constexpr LONG exactCondition(ValueType type) {
 // begins. Blobs are all equal.
 int compareFieldValues(const void* first, const void* second, ValueType type, LONG condition,
                        QVSortDirection direction, TextOrder texts);
-// Compares in ascending order, under `exactCondition(type)`.
+// Compares the values themselves, rather than the periods in which they lie, in ascending order.
 int compareFieldValues(const void* first, const void* second, ValueType type, TextOrder texts);
 // Returns -1, 0 or 1 if `condition` is 0. Other conditions, such as "change to Yes", only tell where a group
 // begins: returns -1 if one begins with the second value, otherwise 0.

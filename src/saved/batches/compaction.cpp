@@ -36,8 +36,8 @@ CompactionPlan::CompactionPlan(DWORD fullSize, std::span<const ValuePlace> textS
 }
 
 std::optional<CompactionPlan> CompactionPlan::planCompaction(const BYTE* record) const {
-    // Whether the text continues in the gap, the unstored part of its slot. If not, the last character before
-    // the gap is zero.
+    // Whether the text continues in the gap, the part of its slot that isn't stored. It doesn't if the last
+    // character before the gap is the zero that ends the text.
     const auto reaches = [record](const Gap& gap) {
         return gap.size > 0 && loadLittle<WORD>(record + gap.start - sizeof(WORD)) != 0;
     };

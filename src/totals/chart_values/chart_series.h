@@ -1,5 +1,5 @@
-// The series of a chart with two levels of groups: the outer groups are its columns, and each inner group is
-// one point of a series.
+// Finds the series of a chart with two levels of groups. Each outer group is a column of the chart, and the
+// inner groups of the same value form a series, with one point in each column.
 #pragma once
 
 #include "totals/chart_values/chart_value_grid.h"

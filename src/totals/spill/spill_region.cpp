@@ -217,8 +217,8 @@ ErrorNumber SpillRegion::read(SpillFile& region, bool hasUnicodeTexts, GroupInde
     for (LevelHeader& level : levels) {
         if (ErrorNumber error = level.read(reader)) return setError(totallerErrors::headerUnreadable, error);
     }
-    // In the oldest files, the positions of cross-tab grids are relative to the beginning of a larger file.
-    // Corrects them: the grids directly follow the headers.
+    // In the oldest files, the positions of cross-tab grids count from the beginning of a larger file. Makes
+    // them count from the beginning of this region, where the grids directly follow the headers.
     if (!header.hasOwnGridPositions) {
         header.grids.keyPosition -= header.grids.dataPosition - reader.position();
         header.grids.dataPosition = reader.position();

@@ -14,7 +14,7 @@ struct DSGroupSubtotalInfo;
 // The key that distinguishes a group from its siblings: usually the value of the condition field. If the
 // report specifies the groups by conditions, most groups have only a `code` (see `groupCode`).
 struct GroupKeyView {
-    // The code of a record whose order formula has no value.
+    // The code of a record for which the group's order formula has no value.
     static constexpr LONG noCode = std::numeric_limits<LONG>::min();
 
     LONG code = groupCode::ownGroup;

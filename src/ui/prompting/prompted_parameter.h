@@ -18,7 +18,7 @@ public:
     static std::vector<PromptedParameter> gather(
         std::span<const std::unique_ptr<DSPromptingVarValue>> answers);
 
-    // Returns the answer of the first member.
+    // Returns the answer of the first member, whose field and options stand for the whole entry.
     DSPromptingVarValue& answer() const { return *members_.front(); }
     const RDPromptingVarFieldDefinition& field() const { return *answer().getParameterField(); }
     const ParameterOptions& options() const { return field().options(); }

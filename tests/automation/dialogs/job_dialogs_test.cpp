@@ -193,7 +193,7 @@ TEST_F(JobDialogs, ViewersExportAndPrintTheRecordsThatTheyShow) {
 TEST_F(JobDialogs, TheSystemsDefaultQueueTakesJobsWithoutAFile) {
     TestPrinter system, nowhere;
     nowhere.switchOff();
-    // Each thread looks for the print system when it first needs it.
+    // Runs each case on a thread of its own, because a thread looks for the print system only once.
     const auto inThread = [](const TestPrinter& at, const std::function<void()>& deed) {
         const ChangedVariable server("CUPS_SERVER", at.server());
         std::thread(deed).join();

@@ -155,7 +155,7 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
         {{{"D", 0, 0, 900, "1"}, {"D", 900, 0, 500, "EUR"}, {"RF", 0, 0, 1400, "={@Amount}"}},
          "101|EUR / 5",
          "101|EUR / 5"},
-        // Two labels in one place.
+        // The same label twice in a footer, one below the other.
         {{{"D", 0, 0, 900, "1"},
           {"D", 3000, 0, 900, "2"},
           {"RF", 0, 0, 900, "1"},

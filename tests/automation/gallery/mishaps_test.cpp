@@ -97,7 +97,8 @@ TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
         exported += succeeded(failure.result);
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << seed;
     }
-    // Else the changes wouldn't reach beyond the checksums, or nothing would be noticed.
+    // If fewer files could be exported, the changes wouldn't get beyond the checksums. If all could, no
+    // change would be noticed.
     EXPECT_GT(exported, count / 10);
     EXPECT_LT(exported, count);
     EXPECT_EQ(entriesOf(temporaries), 0);
@@ -127,7 +128,7 @@ TEST_F(Mishaps, AFullDiskGivesAnErrorAndLeavesOlderFilesWhole) {
         const auto entries = entriesOf(folder.path());
         {
             const FileSizeLimit limit(20'000);
-            // A text that ends with its first line has lost the reason.
+            // The message must not end with a line break, because its last line gives the reason.
             EXPECT_THAT(failureOf(step).text, testing::MatchesRegex("(.|\n)*[^\n]")) << &step - steps;
         }
         EXPECT_EQ(folder.read("old"), "older");

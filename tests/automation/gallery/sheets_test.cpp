@@ -309,7 +309,7 @@ TEST_F(SheetCells, HaveTheLinesAroundTheirObjects) {
     add("2").TopLineStyle(host::qvLSSingleLine).BottomLineStyle(host::qvLSDoubleLine).BorderColor(0x0000FF);
     const auto title = sectionOf(report, "PH").AddTextObject("Two columns", 0, 0).Width(2800);
     title.LeftLineStyle(host::qvLSDotLine).RightLineStyle(host::qvLSDashLine);
-    // What begins at the right needs one cell for the whole frame.
+    // Right-aligned text begins at the right end of its border, so its two cells must be merged.
     title.HorAlignment(host::qvRightAlign);
     EXPECT_EQ(read(R"(
 print(sheet.merged_cells)

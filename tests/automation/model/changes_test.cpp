@@ -462,7 +462,8 @@ TEST_F(ChangedReport, MovesLinesAndBoxesWholeByTheMembersOfAllObjects) {
     expectPlaces(report, 150);
     expectPlaces(reopened(report), 150);
 
-    // Without the section in which it ends, the line ends at the bottom of the one before in the area.
+    // If the section in which the line ends is deleted, the line ends at the bottom of the section before it
+    // in the area.
     areaOf(report, "GF1").Sections().Add(0).Height(300);
     report.Sections().Delete("GF1b");
     expectPlaces(report, 300);

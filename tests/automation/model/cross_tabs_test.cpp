@@ -12,7 +12,8 @@ class HostCrossTabs : public LedgerTest {
 protected:
     HostCrossTabs() { report.PaperOrientation(qvLandscape); }
 
-    // The lines of a cross-tab with the kinds as its columns. `figure` has # for the test of a column.
+    // Returns the SQL for the lines of a cross-tab that has a column for each kind. In `figures`, # stands
+    // for the condition of the column.
     static std::string byKind(const std::string& rows, const std::vector<std::string>& figures,
                               const std::string& from = "L") {
         std::string lines;

@@ -120,7 +120,7 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
         {[&] { prices.MinimumValue(300.0); }, 31435},
     };
     for (const auto& [call, error] : cases) EXPECT_EQ(failureOf(call).result, resultOfError(error));
-    // Beside ranges, a value is a range too.
+    // In a parameter with ranges, a single value counts as a range too.
     EXPECT_EQ(prices.NumberOfCurrentRanges(), 2);
     // Null is no value to choose, and a file keeps none.
     EXPECT_EQ(prices.AddDefaultValue(Variant()).NumberOfDefaultValues(), 0);

@@ -281,7 +281,7 @@ TEST_F(GoneColumn, IsNamedWhenTheDatabaseIsVerified) {
     for (const int sound : {0, 2}) EXPECT_EQ(messages.texts[sound], u"The database is up to date.");
 }
 
-// A null would stand for the orders of all.
+// The run must fail: with a null in place of the missing value, the subreport would show all orders.
 TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
     const auto linked = addSubreport(report, "RF", "Inner");
     linked.Name("Inner").Links().Add("{t.other}", "{Orders.Quantity}");

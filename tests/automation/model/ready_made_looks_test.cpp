@@ -454,7 +454,7 @@ TEST_F(ReadyMadeLooks, LeaveNamesThatStandAtTheRight) {
     for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
         report.ReportFormatStyle(QVReportFormatStyle{style});
         EXPECT_NEAR(name.Left() + name.Width(), price.Left() + price.Width(), 50) << style;
-        // Nor do the totals get other names at the left.
+        // The style must not add a second label to a total: each footer still has one text and one total.
         for (const Section& section : {footer, end}) {
             int words = 0;
             for (const auto object : section.ReportObjects()) {

@@ -112,7 +112,7 @@ TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
                           "IParameterFieldDefinition.NeedsCurrentValue", "IReportObject.KeepTogether"));
 }
 
-// As a host does that copies all settings, in the order in which they are listed.
+// Reads each property and sets it to the same value, as a host does that copies all settings.
 TEST_F(Sweep, WhateverIsReadCanBePutBack) {
     std::set<std::string> refused;
     routes.push_back({{}, &IReport::description});

@@ -59,7 +59,7 @@ protected:
             });
             EXPECT_EQ(failure.text, "") << place_;
         }
-        // A client of a server takes long to start.
+        // Runs all queries in one script, because starting a server's client takes long.
         std::string script;
         for (const Answer& answer : answers_) script += answer.sql + ";\nSELECT '--';\n";
         std::string all = std::regex_replace(run_(script), std::regex("[|\n]"), " ");

@@ -36,7 +36,7 @@ TEST_F(Companions, AreThoseThatReadAlikeAtTheLastRun) {
         // Who was given the same at different times is one user.
         {"P:b run R:b run P:c", "cccc"},
         {"Q:c P:c Q:c P:b Q:c", "bccc"},
-        // A subreport keeps what it was given alone.
+        // A logon that was given only to the subreport stays with it.
         {"R:a run P:b", "bbaa"},
         {"R:a P:b run P:a run P:b", "bbaa"},
         {"P:c R:b S:c run Q:b R:a", "bbab"},

@@ -28,7 +28,7 @@ protected:
                  " $(pkg-config --cflags --libs varnock) -o " + folder.path("host"));
     }
 
-    // What a document shows in that language, piece after piece.
+    // Writes all code samples of a document in this language to one file.
     void writeSnippets(const std::string& document, const std::string& name,
                        const std::string& language = "cpp") const {
         folder.write("snippets.py", R"(

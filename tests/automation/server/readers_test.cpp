@@ -222,7 +222,8 @@ TEST_F(Readers, SeeOneSchemaInTheWholeReport) {
     EXPECT_THAT(printedRows(report), testing::ElementsAre("bob", "ann"));
 }
 
-// With one user for all, a service tells them apart by settings of its logon.
+// Some services log on as the same database user for everybody, and distinguish readers by a setting of the
+// session.
 TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
     const host::Report stock = newReport({});
     addTable(stock, "stock", "ann");
@@ -419,7 +420,7 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
             logOnAs(user);
             EXPECT_THAT(printedRows(report), testing::AllOf(Each(user), SizeIs(5)));
         }
-        // Also where the password has another name.
+        // A logon without a password fails. It doesn't use the password given above, whatever its name.
         logOn(report, "ann", "");
         EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("failed"));
     }
@@ -546,7 +547,7 @@ TEST_F(Readers, NeedOneLogonForWhatComesLaterIntoTheirReport) {
     sectionOf(report, "RF").ImportSubreport(folder.path("both.rpt"), 0, 0);
     logOn(other, "ann", "ann");
     expectRowsOf("ann", other, "another report");
-    // The subreport's own subreport stays behind.
+    // Importing a report leaves out its own subreports, so there are only two rows.
     EXPECT_EQ(printedRows(report), std::vector<std::string>({"bob", "bob"}));
 }
 
