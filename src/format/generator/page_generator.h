@@ -1,5 +1,32 @@
-// A generator that makes the pages of one view on demand. To reach a page, it starts from the nearest known
-// one, and lays out the pages in between only as far as needed to find where they end.
+// The generator of pages, which makes any page on request from a small state instead of the pages before it.
+//
+// A viewer may ask for page 700 and then for page 7. Where a page begins depends on all pages before it, but
+// keeping 700 finished pages would take too much memory, and making the earlier ones for each request too
+// much time. So only a state is kept for each page (format/pages/page_state.h): the record and the section
+// with which the page begins, and what printing has computed up to there, such as running totals and the
+// variables of formulas. From a state, `PageBuilder` makes the page and the next state:
+//
+//     state 1 --> state 2 --> state 3 --> ... --> state 700     kept for all pages reached so far
+//        |           |           |                    |
+//        v           v           v                    v
+//     page 1      page 2      page 3              page 700      made on request; only a few are kept
+//
+// Pages are counted in the same way, but `PageBuilder` then skips most objects that matter only on their own
+// page. If page 7 is requested first, pages 1 to 6 are only counted. If the report prints the number of
+// pages, as in "Page 7 of 700", all pages are counted before any is made, unless the caller accepts a page
+// without this number. If sections may appear or grow because of the number, counting is repeated until the
+// number stays the same, or turns out never to do so.
+//
+// Large variables are kept only in some states, from which the pages in between are reached by counting. If a
+// subreport continues on the next page, its own state is part of that page's state. Editing or refreshing the
+// report drops all states.
+//
+// What must always hold:
+// - Whatever earlier pages have computed must reach a page through its state. Page 7 is therefore the same
+//   whether page 6 has been made, only counted, or made again. Charts of print-time values are an exception:
+//   they are computed where their group begins, and kept in `DSGridManager`.
+// - Counting ends a page exactly where making it does. If a page ends elsewhere than before, for instance
+//   because a host's event handler has hidden a section, the states of later pages are dropped.
 #pragma once
 
 #include <functional>

@@ -1,6 +1,33 @@
-// The bytes of one record. A record has two images: one for values from the database, one for the formulas
-// that are evaluated while reading. Each begins with one bit per value, which is set unless the value is
-// null. The database image ends with the record's sequence number. Images begin at even addresses.
+// The images of a record: the blocks of bytes that contain its values.
+//
+// A report may read a million records, sort them, write them to a file and read them back. An object for each
+// value would make this slow. Instead, a record is one block of bytes, its image, in which each value has a
+// slot. A field's slot is at the same offset in all records, and the record layout (record_layout.h) has
+// these offsets. The image itself has only values and no pointers, so it can be copied and written as bytes.
+// For example:
+//
+//     offset  length
+//          0       2   presence bits: bit 0 for Id, bit 1 for Name, bit 2 for Notes, bit 3 for Photo
+//          2       4   Id, a 32-bit integer
+//          6      42   Name, a text of up to 20 UTF-16 units, with a terminating null
+//         48     512   Notes, a text of up to 1,000 units
+//        560       4   Photo, a blob: unused
+//        564       4   the sequence number: how many records were stored before this one
+//
+// Notes of more than 255 units don't fit into their slot. They are stored beside the image, and the slot gets
+// a marker. Memos and blobs are always stored beside the image. `DSRecordValueBuffer` reads a value from
+// either place. Once the record is saved, these long values are in a batch (saved/batches/long_values.h),
+// where the sequence number finds them even after the records are sorted.
+//
+// The results of formulas that run while reading are in a second image, so that these formulas can run again
+// without the database. Neither image has values that are the same for all records, such as the print date,
+// or that are known only while printing, such as the page number.
+//
+// What must always hold:
+// - An image is read only with a layout that has its fields at the same places as when it was written.
+// - If a value's presence bit is clear, the value is null, whatever its slot contains.
+// - Images begin at even addresses and texts at even offsets, so that texts can be read in place. Only older
+//   files have texts at odd offsets.
 #pragma once
 
 #include <cstring>

@@ -1,5 +1,36 @@
-// The records that a data source has kept from its last run, so that the report can be sorted, formatted and
-// shown again without the database. Their number isn't limited by memory, which has only a few batches.
+// The saved records: what a data source has read, in batches that are sorted one by one and then merged.
+//
+// A report reads its records from the database once, but needs them several times and in sorted order: for
+// totals, for pages, and again after a change of the sorting. They may not all fit into memory. They are
+// therefore kept in batches of up to 1,000 records, and full batches are written to disk. Each batch is
+// sorted on its own, and the sorted batches are merged into one order. This order is a list of places:
+// merging moves no records.
+//
+// Here, the letters are sort keys, and the digits show the order of arrival:
+//
+//     arrival          C0 A1 B2 | B3 A4 D5
+//     sorted batches   A1 B2 C0 | A4 B3 D5
+//     merged order     A1 A4 B2 B3 C0 D5        as places (batch:index): 0:0 1:0 0:1 1:1 0:2 1:2
+//
+// 1. `SRSavedRecords` collects records in a batch. A second thread sorts each full batch and spills it, which
+//    means that it writes the batch to a temporary file.
+// 2. While this thread has the sort keys in memory, it also merges the orders of up to 32 batches into one, a
+//    run. A million short records are in 1,000 batches, but only 32 runs.
+// 3. A view (saved/view/data_view.h) merges the runs, but only as far as records are requested. It leaves out
+//    records that the report doesn't select. Several views can share the saved records.
+// 4. If the sort keys change later, the view can get a new order for each batch and merge these orders. The
+//    records stay where they are.
+//
+// Without sort keys, the records stay in their order of arrival, and nothing is merged. A report that is
+// saved with its records contains the same batches, each compressed separately, so that one can be read
+// without the others.
+//
+// What must always hold:
+// - Sorting moves a record only within its batch, and doesn't move memos. The sequence number that the record
+//   got on arrival therefore still finds its long texts and memos.
+// - Both images of a record (rows/layout/record_image.h) are at the same place, each in its own store of
+//   batches.
+// - Records with equal keys stay in their order of arrival.
 #pragma once
 
 #include <array>
