@@ -1,4 +1,4 @@
-// What a report must show, as SQL has it.
+// The figures that a report must show, as SQLite computes them from the same rows.
 #pragma once
 
 #include <sqlite3.h>
@@ -12,13 +12,15 @@
 
 namespace varnock::reports {
 
-// What each figure shows, from the first page to the last. Figures are counted through all bands.
+// The values that each figure shows, from the first page to the last. Keys are the numbers of the figures,
+// counted through all bands.
 using Figures = std::map<int, std::vector<std::string>>;
 
-// In the place of a figure, how many records have fired the alert.
+// The key under which `Figures` has the number of records that triggered the alert.
 inline constexpr int alertNumber = -1;
 
-// All texts that rows may have, in the order of reports, and the locale without which some come elsewhere.
+// All texts that rows may have, in the order in which reports sort them. A text with a locale is only used
+// under that locale, because others sort it elsewhere.
 struct Text {
     const char* text;
     const char* locale = nullptr;
@@ -38,8 +40,8 @@ inline constexpr Text texts[] = {{""},
                                  {"Ωmega", "en-US"},
                                  {"茶"}};
 
-// As 0.1 + 0.2 is 0.3, and 0.1 + 0.2 - 0.3 is 0. A calculation that has moved the last bits of 14.05978125
-// doesn't decide where it is rounded to.
+// Writes `value` with nine digits, so that rounding errors don't matter: 0.1 + 0.2 - 0.3 is 0. Rounds to 13
+// digits first, because an error in the last bits could otherwise decide how 14.05978125 is rounded.
 inline std::string rounded(double value) {
     char text[32];
     std::snprintf(text, sizeof text, "%.13g", std::abs(value) < 1e-9 ? 0 : value);
@@ -49,7 +51,7 @@ inline std::string rounded(double value) {
 
 class Answers {
 public:
-    // The file is a new one, and gets the rows.
+    // Creates the database `file` with the rows of `design`.
     Answers(const std::string& file, const Design& design) : design_(design) {
         sqlite3* opened = nullptr;
         sqlite3_open(file.c_str(), &opened);
@@ -58,8 +60,8 @@ public:
         sqlite3_create_window_function(opened, "sum", 1, SQLITE_UTF8, nullptr, &addUp<1>, &answerSum,
                                        &answerSum, &addUp<-1>, nullptr);
         run("PRAGMA synchronous = OFF; BEGIN; " + rows(design) + "COMMIT");
-        // Each record with its groups, of which g1, g2 and so on are the places. Those that aren't shown
-        // count in the totals around them, and so are only missing in `r`.
+        // Adds the keys of its groups to each record: g1, g2 and so on, which sort as the groups do. Records
+        // of groups that aren't shown are only missing in `r`, because they count in the totals around them.
         std::string records = "SELECT *, '' AS g0 FROM " + source(), order, kept = "1";
         for (int number = 1; const Group& group : design.groups) {
             const std::string pattern = group.isDivided        ? "CASE WHEN $ > 3 THEN 1 ELSE 2 END"
@@ -97,13 +99,14 @@ public:
         run("CREATE TEMP TABLE every AS " + records);
         for (const Sorting& sorting : design.sorting)
             order += fill("($) COLLATE report $, ", sqlOf(sorting.by), descending(sorting.descends));
-        // Groups that are shown as one stay in their order, but their inner groups are one as well.
+        // All groups outside a top N have one key, and their inner groups with equal values have one, too.
+        // Records with the same innermost key stay in the order of their original groups.
         run(fill(
             "CREATE TEMP TABLE r AS SELECT *, row_number() OVER (ORDER BY g$, $ Id) AS at FROM every WHERE $",
             design.groups.size(), order, kept));
     }
 
-    // For any database.
+    // Returns SQL that creates and fills the tables in any database.
     static std::string rows(const Design& design) {
         std::string sql =
             R"(CREATE TABLE "Customers" ("CustomerId" INTEGER, "Name" VARCHAR(40), "Region" VARCHAR(40));)"
@@ -132,7 +135,8 @@ public:
                 }
             }
             for (const Subreport& subreport : band.subreports) {
-                // A formula that ends at a null leaves them hidden, as they are without it.
+                // Subreports are hidden by default, so they stay hidden where a null ends the formula that
+                // decides it.
                 const std::string outside =
                     fill("(SELECT * FROM (" + bands + ") WHERE NOT coalesce($, 1)) AS outside",
                          sqlOf(subreport.link), hidden(subreport));
@@ -171,14 +175,14 @@ public:
                                                group, group, place));
             }
         });
-        // Records fire it as they are read.
+        // Includes records of groups that aren't shown, because alerts are triggered as records are read.
         if (!design_.alert.empty())
             all[alertNumber] =
                 run(fill("SELECT count(*) FROM every WHERE $", named(selections, design_.alert).sql));
         return all;
     }
 
-    // The first column, with the report's order of texts as COLLATE report.
+    // Runs `sql` and returns the first column. COLLATE report sorts texts as reports do.
     std::vector<std::string> run(const std::string& sql) const {
         std::vector<std::string> values;
         for (const char* next = sql.c_str(); *next;) {
@@ -216,7 +220,7 @@ private:
         return std::string("INSERT INTO \"") + table + "\" VALUES (" + std::to_string(id) +
                ((", " + values) + ...) + ");";
     }
-    // With a part in the place of each $, and the last one in that of all others.
+    // Replaces each $ in `pattern` by the next part, and all remaining ones by the last part.
     static std::string fill(std::string_view pattern, const auto&... parts) {
         const auto textOf = [](const auto& part) {
             if constexpr (std::is_arithmetic_v<std::decay_t<decltype(part)>>)
@@ -241,8 +245,9 @@ private:
         return sql;
     }
 
-    // The record that each band shows, with the value v, which is still open. A header has its first one, a
-    // footer the last. When no group is left, the report's own have one without values.
+    // Returns SQL for the record that each band shows: the first of its group in a header, the last in a
+    // footer. If no record is left, the report's own bands show an empty one. The $ in the result is for the
+    // value v.
     static std::string recordOf(const std::string& name, const Band& band, int group) {
         return fill(
             "SELECT * FROM (SELECT *, $(at) AS place FROM (SELECT *, $ AS v FROM $) GROUP BY $) WHERE NOT "
@@ -254,7 +259,7 @@ private:
     static std::string hidden(const auto& part) {
         return part.hiddenWhen.empty() ? "0" : named(selections, part.hiddenWhen).sql;
     }
-    // For any record r.
+    // Returns SQL for the value of `figure` at any record r.
     std::string valueOf(const Figure& figure, int group) const {
         std::string value = sqlOf(figure.of);
         if (figure.isInText) return fill("'<' || coalesce($, '') || '>'", value);
@@ -271,17 +276,17 @@ private:
             return fill("(SELECT $ FROM every AS other WHERE other.g$ = r.g$)", fill(total, value), of);
         };
         const std::string part = totalIn(figure.ofGroup.value_or(group));
-        // Nothing is no part of nothing.
+        // A total of 0 is 0 percent even of 0, where SQL returns null.
         return figure.shareOf
                    ? fill("CASE $ WHEN 0 THEN 0 ELSE 100.0 * $ / $ END", part, part, totalIn(*figure.shareOf))
                    : part;
     }
-    // A row or column of a cross-tab: the names of its groups, and the conditions of all records, of those in
-    // its outermost group and so on.
+    // A row or column of a cross-tab: the names of its groups, and the SQL conditions that select all
+    // records, those of its outermost group, and so on.
     struct Line {
         std::vector<std::string> names{}, conditions{""};
     };
-    // Among some records, with a total behind the lines of each group.
+    // Returns the rows or columns of a cross-tab of `records`, with a total after the lines of each group.
     std::vector<Line> linesOf(const std::vector<std::string>& by, const std::string& records,
                               const Line& outer) const {
         std::vector<Line> lines;
@@ -303,7 +308,7 @@ private:
         }
         return lines;
     }
-    // Line after line, below the names of the columns.
+    // Adds the text of each cell, row by row, after the names of the columns.
     void addCells(std::vector<std::string>& cells, const Grid& crossTab, const std::string& records) const {
         if (crossTab.amounts.empty()) return;
         const std::vector<Line> rows = linesOf(crossTab.rows, records, Line()),
@@ -334,12 +339,12 @@ private:
         const auto whole = static_cast<std::size_t>(*amount.shareOf);
         const std::string share =
             whole > depth ? "100" : fill("coalesce(100.0 * $ / $, 0)", total, valueIn(whole, total));
-        // Those of whole numbers are whole.
+        // Percentages of counts are whole numbers.
         const bool isWhole = amount.total == "count" || amount.total == "distinct";
         return valueIn(depth, fill("CASE WHEN $ IS NOT NULL THEN CAST($ AS $) END", total, share,
                                    isWhole ? "INTEGER" : "REAL"));
     }
-    // That of SQLite leaves something of 1.1 + 2.2 - 3.3.
+    // An exact sum of decimals, because SQLite's own sum of 1.1 + 2.2 - 3.3 isn't 0.
     struct Sum {
         std::int64_t count, millionths;
     };
@@ -357,7 +362,8 @@ private:
     static int compare(void*, int leftSize, const void* left, int rightSize, const void* right) {
         const std::string_view first(static_cast<const char*>(left), static_cast<std::size_t>(leftSize));
         const std::string_view second(static_cast<const char*>(right), static_cast<std::size_t>(rightSize));
-        // Or of the text that begins so.
+        // Looks for the first text that begins with `text`, because the column "Initial" has only first
+        // characters.
         const auto place = [](std::string_view text) {
             return std::ranges::find_if(
                        texts,

@@ -1,4 +1,4 @@
-// From a described report to the calls of a host.
+// Reports that are made from their descriptions, by the calls of a host.
 #pragma once
 
 #include <algorithm>
@@ -8,8 +8,8 @@
 
 namespace varnock::reports {
 
-// Figures are side by side in fixed places, so that each can be recognised on any page by its place.
-// Cross-tabs are to their right, where they have room to grow.
+// Figures stand side by side in fixed places, so that a figure can be recognised on any page by its distance
+// from the left. Cross-tabs are to the right of all figures, where they have room to grow.
 inline constexpr int figureWidth = 1700, margin = 720, placesOfFigures = 60, placesOfCrossTab = 11;
 inline constexpr short paperWidth = 32000;  // in tenths of a millimetre
 
@@ -18,8 +18,9 @@ using AddTable = std::function<void(host::DatabaseTables, const char* table)>;
 
 class Building {
 public:
-    // What a host does at once, in any order but for the groups that a step needs, and takes back. Some leave
-    // something else in its place, which new reports don't have by themselves.
+    // A change to a report, which a host can undo unless it `isLasting`. Steps may come in any order, but
+    // after those that add their `groups`. With `hasOther`, an undone step leaves a setting that new reports
+    // don't have.
     struct Step {
         std::string name;
         std::function<void(bool isThere)> set;
@@ -32,7 +33,8 @@ public:
         using namespace host;
         addTables(addTable);
         report.ParameterFields().Add("Most", qvNumberField);
-        // Kept records would be selected among.
+        // Discards the saved data, because the report would otherwise select distinct records among those
+        // that it has kept.
         if (design.isDistinct)
             add("distinct", [this](bool isThere) {
                 report.EnableSelectDistinctRecords(isThere).DiscardSavedData();
@@ -44,8 +46,8 @@ public:
             }).hasOther = !design.instead.empty();
         if (!design.join.empty())
             addChoice("join", [this](bool isThere) { join((design_.join == "left") == isThere); });
-        // Databases sort for formulas that count, and then only they know the order of their rows. Kept
-        // records stay in their former order within groups.
+        // If a formula counts records, the database sorts them. Discards them when the sorting is undone,
+        // because kept records would stay in the sorted order within their groups.
         add("sorting", [this](bool isThere) {
             if (!isThere && isCounted() && !design_.groups.empty()) report.DiscardSavedData();
             while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
@@ -116,11 +118,12 @@ public:
 
     host::Report report = host::Application().NewReport().DisplayProgressDialog(false);
     std::vector<Step> steps;
-    // Which of the remaining settings of an object comes next.
+    // Returns which of the `count` remaining settings of an object is made next.
     std::function<int(std::size_t count)> choose = [](std::size_t) { return 0; };
 
 private:
-    // Where an object stands: in which section, high enough for all, and in the place of which figure.
+    // The place of an object: its band, the height that the section needs for all its objects, and the number
+    // of the figure, which gives the distance from the left.
     struct Place {
         std::string band;
         int group, number, height;
@@ -139,7 +142,7 @@ private:
     Step& add(std::string name, std::function<void(bool isThere)> set, std::vector<int> groups = {}) {
         return steps.emplace_back(Step{std::move(name), std::move(set), std::move(groups)});
     }
-    // Of other records.
+    // Adds a step that selects other records, and so reads the database again.
     Step& addChoice(std::string name, std::function<void(bool isThere)> set, int group = 0) {
         Step& step = add(std::move(name), std::move(set), {group});
         step.readsAnew = step.hasOther = true;
@@ -156,12 +159,12 @@ private:
                 section.DeleteObject(name);
                 if (afterwards) afterwards();
             }
-            section.Height(place.height);  // or as much as the objects need
+            section.Height(place.height);  // stays higher if the objects need it
         };
         return add(name + " in " + place.band, set, groups);
     }
 
-    // The number that the group has now.
+    // Returns the group's present number, which is lower while groups before it are missing.
     int placeOf(int group) const {
         return static_cast<int>(std::count(hasGroup_.begin(), hasGroup_.begin() + group, true));
     }
@@ -194,7 +197,7 @@ private:
     static host::QVSummaryType typeOf(const std::string& total) { return named(totals, total).type; }
     static std::string textOf(const std::string& selection) { return named(selections, selection).formula; }
 
-    // The column, or a formula that is made when first wanted.
+    // Returns the name of the column, or of its formula or SQL expression, which is added on first use.
     static std::string field(host::Report in, const std::string& column) {
         const std::string text = named(columns, column).formula;
         if (text.front() == '%') {
@@ -212,7 +215,8 @@ private:
         }
         return in.FormulaFields().Add(name, text).Name();
     }
-    // As in "Sum({Orders.Units}, {Orders.Day}, 'monthly')"; 0 is the whole report.
+    // Returns a total as formulas have it, such as "Sum({Orders.Units}, {Orders.Day}, 'monthly')". The group
+    // `number` is 0 for the whole report.
     std::string totalIn(int number, const std::string& total, const std::string& of,
                         std::optional<int> shareOf = {}) const {
         std::string text =
@@ -253,7 +257,7 @@ private:
                         [&] { area.KeepGroupTogether(isThere && group.keepsTogether); }});
         };
         add("options of " + name, setOptions, {number}).hasOther = true;
-        // As that of the records.
+        // If a formula counts records, this step reads them again, as their sorting does.
         if (group.isOriginal)
             add("original order of " + name,
                 [this, &group, number](bool isThere) {
@@ -276,12 +280,12 @@ private:
                 inAnyOrder(
                     {[&] { area.NumberOfTopOrBottomNGroups(static_cast<short>(isThere ? group.top : 0)); },
                      [&] { area.DiscardOtherGroups(group.discardsOthers); },
-                     // That of the order, already.
+                     // Sets the total by which the groups are already sorted.
                      [&] {
                          area.TopOrBottomNSortField(
                              report.SummaryFields().Add(placeOf(number), field(group.ordered), qvSTSum));
                      }});
-                // Which has listed it anew.
+                // Setting the sort field has moved this group to the end of the report's list.
                 std::erase(ordered_, number);
                 ordered_.push_back(number);
             }
@@ -351,7 +355,7 @@ private:
         using namespace host;
         const std::string name = "Sub" + std::to_string(place.number);
         const int last = place.number + subreport.size() - 1;
-        // The same group's.
+        // The footer of the subreport's group, which shows the sum that the subreport passes on.
         const Place footer{place.band == "RH" ? "RF" : "GF", place.group, last, 0};
         const auto make = [=, this, &subreport](Section section) {
             const auto object = section.AddSubreportObject(name, place.left(), 0);
@@ -460,7 +464,7 @@ private:
 
     const Design& design_;
     std::vector<bool> hasGroup_;
-    std::vector<int> ordered_;  // groups by a total, as the report lists them
+    std::vector<int> ordered_;  // groups sorted by a total, in the order of GroupSortFields
 };
 
 }  // namespace varnock::reports

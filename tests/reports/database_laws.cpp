@@ -7,7 +7,8 @@ using namespace host;
 
 namespace {
 
-// Only what a database can sum up by itself: columns, for groups by the values of others.
+// Reduces `design` to what a database can group and total by itself: groups and totals of columns, without
+// formulas and details.
 Design summaryOf(Design design) {
     const auto isColumn = [](const std::string& name) { return named(columns, name).isColumn(); };
     const auto simplify = [&](Band& band, const std::string& by = "") {
@@ -36,7 +37,8 @@ Design summaryOf(Design design) {
     return design;
 }
 
-// A database can group few reports; all others must do it themselves, whatever they are told.
+// Checks that a report shows the same whether the database groups or the library. Tries a simplified design
+// as well, because databases can group few reports.
 void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGroups) {
     std::vector<Design> designs{trial.design, summaryOf(trial.design)};
     if (designs.back().groups.empty()) designs.pop_back();
@@ -45,7 +47,8 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         Report& report = building.report;
         building.whole().Areas().Item("D").HideForDrillDown(true);
         const int groups = static_cast<int>(design.groups.size());
-        // The first record of the others, whose values they show, comes from the order of the groups inside.
+        // If the groups outside a top N show a record, it is the first in the order of their inner groups, so
+        // these can't be hidden.
         const bool showsFirstOfOthers = std::ranges::any_of(design.groups, [](const Group& group) {
             const auto showsRecord = [](const Band& band) {
                 return std::ranges::count(band.figures, "", &Figure::total) > 0;
@@ -61,22 +64,26 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         const auto expected = trial.print(report);
         report.PerformGroupingOnServer(true);
         expectSame("to be grouped on the server", trial.print(report), expected);
-        // Which it is only without the details that the report has kept.
+        // Discards the details, because the report groups them itself for as long as it has them.
         report.DiscardSavedData();
         expectSameButCounts(design, "grouped on the server", trial.print(report), expected);
-        // Else this law would hold nothing.
+        // Finds out whether the report needs single records. If it doesn't, the server must group, or this
+        // law would check nothing.
         bool asksRecords = &design == &designs.front() || !design.selection.empty() || !design.alert.empty();
         design.forEachBand([&](auto&&, const Band& band, int group, int) {
-            // A month has many days.
+            // A group by month has records of several days, so a report that shows a day needs single
+            // records.
             if (group > 0 && !design.groups[static_cast<std::size_t>(group - 1)].period.empty())
                 asksRecords = asksRecords || std::ranges::count(band.figures, "", &Figure::total) > 0;
         });
         if (surelyGroups && !asksRecords && report.SQLQueryString().find("GROUP BY") == std::string::npos)
             throw std::runtime_error("the server doesn't group\n" + report.SQLQueryString());
-        // The kept groups lack what comes only now.
+        // Undoes some steps while the server groups, and repeats them later: what they show isn't in the
+        // groups that the report has kept.
         std::vector<const Building::Step*> later;
         for (const auto& step : building.steps) {
-            // A file that is saved with other records goes on showing those.
+            // Leaves out steps that select other records, because a file saved with those would go on showing
+            // them.
             const bool isOfOthers = step.hasOther && step.readsAnew;
             if (step.isLasting || isOfOthers || trial.below(2) == 0) continue;
             later.push_back(&step);
@@ -88,7 +95,8 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         for (const auto* step : later) step->set(true);
         expectSameButCounts(design, "changed when the server had grouped", trial.print(report), expected);
         report.PerformGroupingOnServer(false);
-        // What counts while records are read keeps the figures of the order in which they were.
+        // Formulas that count keep the values that they had in the order of the last reading, so they are
+        // left out.
         expectSameButCounts(design, "no more grouped on the server", trial.print(report), expected);
     }
 }
@@ -99,7 +107,7 @@ void theServerGroupsAsReportsDo(Trial& trial) {
     expectSameWhoeverGroups(trial, trial.tables(), true);
 }
 
-// As viewers open them.
+// A viewer who opens a group sees the same page whether the server groups or the library.
 void groupsOpenToTheirRecords(Trial& trial) {
     Design design = summaryOf(trial.design);
     design.details.figures = {{}, {.of = "Day"}};
@@ -133,7 +141,7 @@ void groupsOpenToTheirRecords(Trial& trial) {
 }
 
 void serversGiveTheSameFigures(Trial& trial) {
-    // Its SQL expression is for the others.
+    // Skips reports with an SQL expression ("Thrice"), which is written for SQLite.
     if (!std::getenv("REPORT_SERVERS") || written(trial.design).find("Thrice") != std::string::npos) return;
     const auto print = [&](const char* source, const char* database, const char* user, const char* password) {
         const auto tables = [=](DatabaseTables to, const char* table) {
@@ -141,14 +149,14 @@ void serversGiveTheSameFigures(Trial& trial) {
                    password);
         };
         const Report report = Building(trial.design, tables).whole();
-        // Their whole numbers are shown without decimals.
+        // Compares values but no pages, because whole numbers from servers are shown without decimals.
         expectSame(source, withoutCounts(trial.design, trial.print(report).records),
                    withoutCounts(trial.design, trial.expected().records));
         if (trial.below(2) == 0) expectSameWhoeverGroups(trial, tables, false);
     };
     const std::string rows =
         "DROP TABLE IF EXISTS \"Orders\"; DROP TABLE IF EXISTS \"Customers\";" + Answers::rows(trial.design);
-    // Reports don't tell texts apart that differ in case only, and so does this type.
+    // A type of text that ignores letter case, as reports do.
     const std::string caseless =
         "SET client_min_messages = error; CREATE EXTENSION IF NOT EXISTS citext; ALTER TABLE \"Orders\" "
         "ALTER "
@@ -162,7 +170,7 @@ void serversGiveTheSameFigures(Trial& trial) {
 
 namespace {
 
-// To each of two users PostgreSQL gives every other row.
+// Users of PostgreSQL, each of whom sees only every other row.
 constexpr const char* readers[] = {"ann", "bob"};
 
 AddTable tablesAs(const std::string& user, const std::string& password) {
@@ -174,12 +182,12 @@ AddTable tablesAs(const std::string& user, const std::string& password) {
 
 struct Seen {
     Trial::Print print;
-    std::string firstGroup;  // a page of its view
+    std::string firstGroup;  // the first page of its view
 };
 
 Seen seenBy(Trial& trial, Report report) {
     Seen seen{trial.print(report), {}};
-    // A group may be left out.
+    // Leaves `firstGroup` empty if the report has no groups, or none that its group selection keeps.
     if (trial.design.groups.empty()) return seen;
     try {
         const auto view = report.PageEngine().CreatePageGenerator(arrayOf(0));
@@ -217,7 +225,7 @@ std::vector<Seen> ownRecords(Trial& trial) {
                               }).whole();
         all.push_back(
             seenBy(trial, Building(trial.design, tablesAs(readers[reader], readers[reader])).whole()));
-        // Whole numbers are shown without decimals.
+        // Compares values but no pages, because whole numbers from servers are shown without decimals.
         expectSame(readers[reader], withoutCounts(trial.design, all.back().print.records),
                    withoutCounts(trial.design, trial.print(ofFile).records));
     }
@@ -227,7 +235,7 @@ std::vector<Seen> ownRecords(Trial& trial) {
 }  // namespace
 
 void eachReaderSeesOnlyTheirRecords(Trial& trial) {
-    // An SQL expression is written for one database.
+    // Skips reports with an SQL expression ("Thrice"), which is written for SQLite.
     if (!std::getenv("REPORT_SERVERS") || written(trial.design).find("Thrice") != std::string::npos) return;
     const std::vector<Seen> expected = ownRecords(trial);
     const auto logOnForAll = [](const char* reader) {
@@ -241,8 +249,9 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
 
     struct Held {
         Report report;
-        int reader = -1;  // whoever has logged on to it; -1 for nobody
-        // A file's records are shown to all who don't log on to the report itself.
+        int reader = -1;  // who has logged on to this report; -1 for nobody
+        // Whether the report still has the records from its file, which it shows to everybody who doesn't log
+        // on to it.
         bool hasRecordsOfFile = report.HasSavedData();
     };
     const auto discard = [&](Held& one) {
@@ -262,7 +271,7 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
                                      own.firstGroup);
     };
 
-    // Their designer sees all rows.
+    // The designer of the report sees all rows, and saves it without and with them.
     const Report designed =
         Building(trial.design, tablesAs(PostgresCluster::user, PostgresCluster::password)).whole();
     std::vector<Held> held{{reopened(trial, designed)}};
@@ -313,14 +322,14 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
             Application().LogOffServer("qvdb_odbc.dll", PostgresCluster::dataSource,
                                        PostgresCluster::database, reader);
         } catch (const Error&) {
-            // Nobody was logged on.
+            // The server refuses to log off a reader who wasn't logged on.
         }
     }
 }
 
 namespace {
 
-// Which records the details show, in any order, and to what their last figure runs up.
+// Returns the values that the details show, sorted, and the end of the running total in their last figure.
 Figures recordsIn(const Design& design, const Figures& figures) {
     Figures records;
     const auto valuesOf = [&](int number) {
@@ -343,8 +352,9 @@ Figures recordsIn(const Design& design, const Figures& figures) {
 
 }  // namespace
 
-// A choice of records that needs a column or parameter of another type fails, or chooses the same ones.
-void otherTypesBringNoOtherRecords(Trial& trial) {
+// After a column or parameter has changed its type, a selection that uses it fails or selects the same
+// records.
+void otherTypesSelectNoOtherRecords(Trial& trial) {
     Design design = trial.design;
     design.details.hiddenWhen = "";
     design.details.figures.emplace_back();
@@ -359,7 +369,8 @@ void otherTypesBringNoOtherRecords(Trial& trial) {
         {"Day", "DATE", "VARCHAR(40)"},         {"Day", "DATE", "DATETIME"},
         {"Product", "VARCHAR(40)", "CLOB"},     {"CustomerId", "INTEGER", "VARCHAR(40)"}};
     const Type& type = types[trial.below(std::size(types))];
-    // Among equal totals, the order of the groups decides which come first.
+    // Skips top N groups by the changed column: those with equal totals are sorted by their values, and texts
+    // sort differently from numbers.
     for (const Group& group : design.groups) {
         if (group.top > 0 &&
             std::string(named(columns, group.by).formula).find(type.column) != std::string::npos)

@@ -1,4 +1,4 @@
-// Plain values that list their members once, and so can be written as C++ and made smaller.
+// Structs that list their members once, so that tests can print them as C++ and reduce them to what fails.
 //
 //     struct Group {
 //         std::string by = "Product";
@@ -21,7 +21,8 @@ struct Anything {
 
 template <auto... members>
 struct List {
-    // One is missing: the type can be made from more values than these.
+    // Whether the list lacks a member of `Type`, which can then be initialized with more values than the list
+    // has.
     template <class Type>
     static constexpr bool lacksMemberOf = requires {
         Type{(static_cast<void>(members), Anything())..., Anything()};
@@ -80,14 +81,14 @@ std::string written(const Type& value) {
     return "{" + text + "}";
 }
 
-// Leaves out of `part`, which is part of something larger, whatever that something keeps its fault without.
-// Answers whether there was anything.
+// Removes from `part` of a failing design whatever the failure doesn't need. Returns whether anything could
+// be removed.
 template <class Type>
 bool makeSmaller(Type& part, const auto& stillFails) {
     bool isSmaller = false;
     const auto tryAs = [&](auto& value, auto&& smaller) {
         auto former = std::exchange(value, smaller);
-        // It may set the value itself, and to the former one.
+        // `stillFails` tries other values for the seed of random choices, and may end with the former one.
         if (stillFails() && !(value == former)) return isSmaller = true;
         value = std::move(former);
         return false;

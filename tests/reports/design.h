@@ -1,4 +1,4 @@
-// A report as a plain value: its rows and its design.
+// A description of a report as a plain value: the rows of its database, and its design.
 #pragma once
 
 #include <varnock.h>
@@ -14,7 +14,7 @@ struct Customer {
 };
 
 struct Order {
-    std::optional<int> customer;  // its place among the customers, from 1
+    std::optional<int> customer;  // the number of a customer, from 1
     std::optional<std::string> product, day;
     std::optional<int> units;
     std::optional<double> price;
@@ -24,28 +24,28 @@ struct Order {
         List<&Order::customer, &Order::product, &Order::day, &Order::units, &Order::price, &Order::isTwice>;
 };
 
-// What a field object shows: the record's own value, or a total of the section's group.
+// A field object: it shows the record's own value, or a total of the section's group.
 struct Figure {
     std::string of = "Id";         // one of `columns`
     std::string total = "";        // one of `totals`
-    std::string runs = "";         // the total so far: by a running total ("field"), or by a "variable"
-    std::string only = "";         // one of `selections`, for a running total
-    std::optional<int> anewIn{};   // the group in which a running total starts anew
-    std::optional<int> ofGroup{};  // a formula asks for this group's total; 0 is the whole report
-    std::optional<int> shareOf{};  // the total in percent of this group's
-    bool isInText = false;         // between < and >
+    std::string runs = "";         // "field" for a running total, "variable" for a formula that adds up
+    std::string only = "";         // the condition of a running total, one of `selections`
+    std::optional<int> anewIn{};   // the group that resets a running total
+    std::optional<int> ofGroup{};  // the group that a formula totals; 0 is the whole report
+    std::optional<int> shareOf{};  // shows the total in percent of this group's total
+    bool isInText = false;         // in a text object, between < and >
 
     using Members = List<&Figure::of, &Figure::total, &Figure::runs, &Figure::only, &Figure::anewIn,
                          &Figure::ofGroup, &Figure::shareOf, &Figure::isInText>;
 };
 
-// The orders that have the same value in a column, listed and summed up.
+// A subreport that lists and totals the orders with the same value in the column `link`.
 struct Subreport {
     std::string link = "Product";
-    bool isKeyed = false;  // linked by a formula of its own, which only gives the column
-    std::string by = "";   // the column of its group
+    bool isKeyed = false;  // linked by a formula that returns the column
+    std::string by = "";   // the column that the subreport groups by, if any
     std::vector<Figure> details, footer;
-    bool addsUp = false;          // its units to those of the subreports before, for the same group's footer
+    bool addsUp = false;          // passes on the units of all subreports so far to the group's footer
     std::string hiddenWhen = "";  // one of `selections`
 
     using Members = List<&Subreport::link, &Subreport::isKeyed, &Subreport::by, &Subreport::details,
@@ -58,12 +58,12 @@ struct Subreport {
 
 struct Amount {
     std::string of = "Units", total = "sum";
-    std::optional<int> shareOf{};  // in percent of that of this row; 0 is all
+    std::optional<int> shareOf{};  // shows a percentage of the total of this row group; 0 is the grand total
 
     using Members = List<&Amount::of, &Amount::total, &Amount::shareOf>;
 };
 
-// The records summed up in a cross-tab or a chart.
+// A cross-tab or a chart that totals the records.
 struct Grid {
     std::vector<std::string> rows{"Product"}, across{};
     std::vector<Amount> amounts{{}};
@@ -77,7 +77,7 @@ struct Band {
     std::vector<Grid> charts{}, crossTabs{};
     bool newPageBefore = false, newPageAfter = false, keepTogether = false, atBottom = false;
     bool resetsPageNumber = false, suppressIfBlank = false, underlays = false;
-    bool isStriped = false;       // by a format that counts for the column "Striped"
+    bool isStriped = false;       // has a background formula that counts sections for the column "Striped"
     std::string hiddenWhen = "";  // one of `selections`
 
     using Members =
@@ -85,7 +85,7 @@ struct Band {
              &Band::newPageAfter, &Band::keepTogether, &Band::atBottom, &Band::resetsPageNumber,
              &Band::suppressIfBlank, &Band::underlays, &Band::isStriped, &Band::hiddenWhen>;
 
-    // In figures.
+    // Returns the number of figures in the band.
     int size() const {
         auto count = static_cast<int>(figures.size() + charts.size() + crossTabs.size());
         for (const Subreport& subreport : subreports) count += subreport.size();
@@ -96,10 +96,10 @@ struct Band {
 struct Group {
     std::string by = "Product";  // one of `columns`
     std::string period;          // one of `periods`, for dates
-    bool isDivided = false;      // only into those whose units are above 3 and the others
-    bool isOriginal = false;     // a new one where the value changes in the order of the table
-    std::string ordered = "";    // by the sum of one of `columns`
-    int top = 0;                 // only so many groups come first in that order, and the others are one
+    bool isDivided = false;      // has only two groups: values above 3, and all others
+    bool isOriginal = false;     // begins a group wherever the value changes in the order of the table
+    std::string ordered = "";    // sorts the groups by the sum of this column
+    int top = 0;                 // shows only the first groups in that order, and all others as one
     bool discardsOthers = false;
     bool descends = false, repeatsHeader = false, keepsTogether = false;
     Band header, footer;
@@ -116,15 +116,15 @@ struct Sorting {
     using Members = List<&Sorting::by, &Sorting::descends>;
 };
 
-// A text, a value or a total in a list as people lay it out, or a value behind a text.
+// An object in a list that a user has laid out: a text, a value, a total, or a text with a value behind it.
 struct Mark {
-    std::string section = "D";  // "D2" is the second one of the details
+    std::string section = "D";  // "D2" is the second section of the details
     std::string text = "";
-    std::string of = "";  // a column of the list's own table: "N" and "T" with a digit are numbers and texts
+    std::string of = "";  // a column of the table "List": "N" with a number has numbers, "T" has texts
     std::string total = "";
     int left = 0, top = 0, width = 1000;
     bool isRight = false, isTitle = false;
-    bool isInList = false;  // in a subreport
+    bool isInList = false;  // shown by a subreport
 
     using Members = List<&Mark::section, &Mark::text, &Mark::of, &Mark::total, &Mark::left, &Mark::top,
                          &Mark::width, &Mark::isRight, &Mark::isTitle, &Mark::isInList>;
@@ -134,21 +134,21 @@ struct Design {
     std::vector<Customer> customers;
     std::vector<Order> orders;
     std::string join;         // how the customers are joined: "", "equal" or "left"
-    bool isDistinct = false;  // equal records are one
+    bool isDistinct = false;  // shows equal records once
     std::string selection;    // one of `selections`
-    std::string instead;      // that which takes its place for a while
+    std::string instead;      // replaces `selection` while a law tries other records
     std::vector<Group> groups;
-    std::string largest = "";      // only those groups in which the sum of this column
-    int above = 5;                 // is above this
-    int largestIn = 1;             // the level of these groups
-    std::vector<Sorting> sorting;  // before the number of the record
+    std::string largest = "";      // selects groups by the sum of this column
+    int above = 5;                 // the sum that selected groups must exceed
+    int largestIn = 1;             // the level of the selected groups
+    std::vector<Sorting> sorting;  // applies before the records are sorted by Id
     Band reportHeader, details, reportFooter;
     bool countsPages = false;
     std::string alert = "";  // one of `selections`
     std::string locale = "en-US";
     int paperHeight = 2794;  // in tenths of a millimetre
-    int chance = 0;          // from which laws choose what they do on the way
-    std::vector<Mark> list;  // beside the report
+    int chance = 0;          // the seed for the random choices of laws
+    std::vector<Mark> list;  // the objects of a second report, which only some laws use
 
     using Members = List<&Design::customers, &Design::orders, &Design::join, &Design::isDistinct,
                          &Design::selection, &Design::instead, &Design::groups, &Design::largest,
@@ -157,7 +157,8 @@ struct Design {
                          &Design::locale, &Design::paperHeight, &Design::chance, &Design::list>;
 
     bool selectsGroups() const { return !largest.empty() && largestIn <= static_cast<int>(groups.size()); }
-    // With its name, its group from 1, or 0, and the number of its first figure.
+    // Visits each band with its name, the number of its group (0 if it has none) and the number of its first
+    // figure.
     void forEachBand(auto&& visit) const {
         int figures = 0;
         const auto next = [&](const std::string& name, const Band& band, int group) {
@@ -173,7 +174,7 @@ struct Design {
         next("D", details, 0);
         next("RF", reportFooter, 0);
     }
-    // With its number.
+    // Visits each figure with its number.
     void forEachFigure(auto&& visit) const {
         forEachBand([&](auto&&, const Band& band, int, int number) {
             for (const Figure& figure : band.figures) visit(figure, number++);
@@ -186,16 +187,16 @@ struct Design {
     }
 };
 
-// The same in the report's words and in SQL. One of two tables is named in front of its columns.
+// A column or condition, as report formulas and as SQL have it.
 struct Word {
     const char* name;
     const char* formula;
-    const char* sql;  // null where the order of reading decides
+    const char* sql;  // null if the order of reading decides the value
     enum Kind { number, text, date } kind = number;
     bool isJoined = false;
     bool isLate = false;  // known only while the report is printed
 
-    // And no formula.
+    // Whether this is a column or an SQL expression, and not a formula.
     constexpr bool isColumn() const {
         const std::string_view text = formula;
         return text.front() == '%' || text.find('}') == text.size() - 1;
@@ -210,7 +211,8 @@ inline constexpr Word columns[] = {
     {"Day", "{Orders.Day}", "Day", Word::date},
     {"Name", "{Customers.Name}", "Name", Word::text, true},
     {"Region", "{Customers.Region}", "Region", Word::text, true},
-    // Amounts that differ only by the rounding of a multiplication are the same.
+    // Rounds the products, because SQL would otherwise tell amounts apart that differ only by a rounding
+    // error.
     {"Cost", "{Orders.Units} * {Orders.Price}", "round(Units * Price, 6)"},
     {"Rest", "{Orders.Price} - {Orders.Units} * 1.1012", "round(Price - Units * 1.1012, 6)"},
     {"Known", "If IsNull({Orders.Units}) Then -1 Else {Orders.Units}", "coalesce(Units, -1)"},

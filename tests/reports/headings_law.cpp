@@ -1,4 +1,5 @@
-// Whoever sorts, filters or imports a table takes the name above a column for that of its values.
+// The law that exported tables have the right name above each column, because users sort, filter and import
+// by these names.
 #include <map>
 #include <ranges>
 #include <set>
@@ -17,7 +18,7 @@ bool hasDetails(const std::vector<Mark>& marks) {
     return std::ranges::find(marks, "D", &Mark::section) != marks.end();
 }
 
-// Those of a record, or of a group where nobody sees records.
+// Returns the values of a record, or those of a group if the list shows no records.
 std::vector<const Mark*> valuesIn(const std::vector<Mark>& marks) {
     std::vector<const Mark*> values;
     for (const Mark& mark : marks) {
@@ -27,14 +28,14 @@ std::vector<const Mark*> valuesIn(const std::vector<Mark>& marks) {
     return values;
 }
 
-// As files have it in the first row of the table.
+// Returns the text that exported files have for `mark` in the first row of the table.
 std::string shownBy(const Mark& mark) {
     const int number = std::stoi(mark.of.substr(1));
     if (mark.of.front() == 'T') return mark.text + "value" + std::to_string(number);
     return std::to_string((100 + number) * (mark.total.empty() ? 1 : 2));
 }
 
-// The section of that name, made where it is a second one.
+// Returns the section called `name`, and adds the second section of the details ("D2") if it is missing.
 Section sectionOf(const Report& report, const std::string& name) {
     if (name != "D2") return report.Sections().Item(name);
     const auto details = report.Areas().Item("D").Sections();
@@ -82,7 +83,7 @@ Report listOf(const Trial& trial) {
                         values + " FROM (VALUES (1), (2), (3), (4), (5))");
     const Report report = Application().NewReport().DisplayProgressDialog(false);
     report.Database().Tables().Add(file, "List");
-    // Many lists are wider than a page upright.
+    // Uses landscape paper, because many lists are too wide for portrait.
     report.PaperOrientation(qvLandscape);
     const std::vector<Mark>& marks = trial.design.list;
     report.AddGroup(0, "{List.Kind}", qvGCAnyValue, qvAscendingOrder);
@@ -96,14 +97,14 @@ Report listOf(const Trial& trial) {
 
 namespace {
 
-// Texts that may be names of columns.
+// Returns the texts that may be names of columns.
 std::vector<const Mark*> headingsIn(const std::vector<Mark>& marks) {
     std::vector<const Mark*> headings;
     for (const Mark& mark : marks) {
         const bool isAbove = mark.section.ends_with("H") || mark.section == "GH1";
-        // Longer than any column is wide.
+        // Texts of this length are wider than any column.
         const bool isNote = mark.text.size() > 30;
-        // Beside values, texts are the names of these.
+        // In a section with values, texts are labels of these values.
         const bool isLabel = std::ranges::any_of(
             marks, [&](const Mark& other) { return !other.of.empty() && other.section == mark.section; });
         if (isAbove && !isLabel && !isNote && !mark.isTitle) headings.push_back(&mark);
@@ -117,9 +118,9 @@ bool standSideBySide(const Mark& one, const Mark& other) {
 
 }  // namespace
 
-// Nobody can tell what stands above what where two things lie on each other, or where a line of the record
-// has no headings above one that has some, or what could be those of the first line is a title: above fuller
-// headings, or above a single one.
+// Whether a reader of the page can tell which heading belongs to which value. Nobody can if objects cover
+// each other, if a line of the record without headings is above one with headings, or if the first line of
+// headings could be a title.
 bool isReadable(const std::vector<Mark>& marks) {
     const auto areOnEachOther = [&](const Mark& one) {
         return std::ranges::any_of(marks, [&](const Mark& other) {
@@ -128,7 +129,7 @@ bool isReadable(const std::vector<Mark>& marks) {
         });
     };
     const std::vector<const Mark*> named = headingsIn(marks);
-    std::map<int, int> headings, values;  // in each line
+    std::map<int, int> headings, values;  // how many each line has
     std::set<int> namedLines;
     for (const Mark* heading : named) ++headings[heading->top];
     for (const Mark* value : valuesIn(marks)) {
@@ -139,7 +140,7 @@ bool isReadable(const std::vector<Mark>& marks) {
     if (values.empty()) return false;
     if (headings.empty()) return std::ranges::none_of(marks, areOnEachOther);
     const int fullest = std::ranges::max(headings | std::views::values);
-    // With the units of its amounts.
+    // Counts all objects in the first line of the record, including the units of amounts.
     const auto inFirst = std::ranges::count_if(marks, [&](const Mark& mark) {
         return mark.section == valuesIn(marks)[0]->section && mark.top == values.begin()->first;
     });
@@ -155,7 +156,7 @@ bool isReadable(const std::vector<Mark>& marks) {
     return !mayBeTitle && !isBelowTitle && !isLineMissed && std::ranges::none_of(marks, areOnEachOther);
 }
 
-// What a reader of the page takes for the name of each value: what is written above its room.
+// Returns the name that a reader of the page sees for each value: the heading that is written above it.
 std::map<std::string, std::string> namesOnPaper(const std::vector<Mark>& marks) {
     std::set<int> linesOfHeadings, linesOfRecord;
     const std::vector<const Mark*> headings = headingsIn(marks);
@@ -177,7 +178,7 @@ std::map<std::string, std::string> namesOnPaper(const std::vector<Mark>& marks) 
     };
     std::map<std::string, std::string> names;
     for (const Mark* heading : headings) {
-        // The last line of the headings is that of the record's last one, if there are as many.
+        // If the headings have more lines than a record, the first of these lines are titles.
         const auto line =
             std::distance(linesOfHeadings.begin(), linesOfHeadings.find(heading->top)) -
             std::max(std::ssize(linesOfHeadings) - std::ssize(linesOfRecord), std::ptrdiff_t{0});
@@ -245,13 +246,15 @@ void columnsHaveTheirNames(Trial& trial) {
     const auto valueCount = std::ranges::count_if(values, isInTable) + unitCount;
     const auto nameCount = std::ranges::count_if(
         values, [&](const Mark* value) { return isInTable(value) && names.contains(value->of); });
-    // A few for many values, and one that is alone in its line.
+    // Headings can be mistaken for titles if they name at most half of the values, or if one is alone in its
+    // line while some values have none.
     const auto mayBeTitle = [&](const std::string& name) {
         const int top = (*std::ranges::find(headings, name, &Mark::text))->top;
         return nameCount * 2 <= valueCount ||
                (nameCount < valueCount && std::ranges::count(headings, top, &Mark::top) == 1);
     };
-    // Where nobody can tell, any text above the value will do that isn't the name of another one.
+    // If the page has no clear name for a value, any text above it will do, unless that is the name of
+    // another value.
     const auto mayName = [&](const std::string& text, const Mark& value) {
         const auto isAbove = [&](const Mark* one) {
             return one->text == text && !standSideBySide(*one, value);
@@ -259,8 +262,8 @@ void columnsHaveTheirNames(Trial& trial) {
         const auto isThis = [&](const auto& name) { return name.second == text; };
         return std::ranges::any_of(headings, isAbove) && std::ranges::none_of(names, isThis);
     };
-    // Above one or two columns, a title looks like the name of one. So do several texts where no other place
-    // has more.
+    // Whether a title can be mistaken for a heading: above one or two columns, or if its section has as many
+    // texts as any other has headings.
     const auto isTitleLikeName = [&](const std::string& text) {
         return std::ranges::any_of(marks, [&](const Mark& title) {
             const auto isBeside = [&](const Mark& one) {
@@ -277,7 +280,7 @@ void columnsHaveTheirNames(Trial& trial) {
                                          {qvEFTExcel80Tabular, "tabular workbook"},
                                          {qvEFTTabSeparatedValues, "separated values"},
                                          {qvEFTTabSeparatedText, "tab-separated text"}}) {
-        // Above a column or two, a title looks like a name.
+        // Without headings, a tabular workbook may take a title for one.
         if (format == qvEFTExcel80Tabular && headings.empty()) continue;
         const Rows rows = rowsOf(trial, report, format);
         const auto expect = [&](bool holds, const std::string& what, const std::string& found) {

@@ -10,8 +10,8 @@ using namespace host;
 
 namespace {
 
-// Without what may stand on several pages: headers that are repeated, and cross-tabs, which repeat their
-// names. Texts that go on there are put together.
+// Leaves out figures that may stand on several pages: those in repeated headers, and cross-tabs, which repeat
+// their names. Joins texts that continue on the next page.
 Figures shownOnce(const Trial& trial, Figures figures) {
     trial.design.forEachBand([&](const std::string& name, const Band& band, int group, int number) {
         const bool isRepeated = name.starts_with("GH") && band.hiddenWhen != "again" &&
@@ -37,8 +37,8 @@ Figures shownOnce(const Trial& trial, Figures figures) {
     return figures;
 }
 
-// Without a record, some formulas have values and others none, nothing has run up a total, and no group has
-// one. Subreports may be linked by such formulas.
+// Removes the figures that need a record, for a report without any: values, running totals, totals of groups,
+// and subreports, which may be linked by values.
 void dropValuesOfRecords(const Design& design, Figures& figures) {
     design.forEachBand([&](auto&&, const Band& band, int, int number) {
         for (const Figure& figure : band.figures) {
@@ -53,7 +53,7 @@ void dropValuesOfRecords(const Design& design, Figures& figures) {
 }
 
 void figuresAreThoseOfSql(Trial& trial) {
-    if (trial.answers.run("SELECT 1 FROM every").empty()) return;  // totals then have no value at all
+    if (trial.answers.run("SELECT 1 FROM every").empty()) return;  // without records, totals have no value
     Figures records = trial.expected().records;
     for (auto& [number, values] : records) {
         for (std::string& value : values) {
@@ -86,7 +86,7 @@ void paperChangesNoFigure(Trial& trial) {
     }
 }
 
-// Whatever empty sections there are. A report that shows nothing at all has a single page.
+// Empty sections don't cause empty pages. Only a report that shows nothing at all has one.
 void noPageIsEmpty(Trial& trial) {
     Design design = trial.design;
     design.countsPages = false;
@@ -96,7 +96,8 @@ void noPageIsEmpty(Trial& trial) {
         throw std::runtime_error("empty pages\n" + boxes);
 }
 
-// Also when it is printed on the way.
+// A report shows the same in whatever order a host has made it, even if the host has printed it before it was
+// finished.
 void stepsMayComeInAnyOrder(Trial& trial) {
     const auto& expected = trial.expected();
     Building building(trial.design, trial.tables());
@@ -108,7 +109,7 @@ void stepsMayComeInAnyOrder(Trial& trial) {
         trial.history += next->name + "; ";
         next->set(true);
         steps.erase(next);
-        // Whoever has read the query sees the database sort.
+        // Sometimes reads the query's text, because the database must then sort the records.
         if (trial.below(8) == 0) {
             Trial::giveParameters(building.report);
             building.report.SQLQueryString();
@@ -118,8 +119,8 @@ void stepsMayComeInAnyOrder(Trial& trial) {
     expectSameButCounts(trial.design, "steps in another order", trial.print(building.report), expected);
 }
 
-void changedReportsAreAsIfMadeSo(Trial& trial) {
-    // Which rows they read, and with which value of the parameter.
+void changedReportsEqualNewOnes(Trial& trial) {
+    // Reports read the file `rows`, which is one of these, and `most` is the value of their parameter.
     const std::string ownRows = trial.folder.path("rows.db"), otherRows = trial.folder.path("others.db");
     std::string rows = ownRows;
     int most = 5;
@@ -128,7 +129,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
         what.ParameterFields()[1].SetCurrentValue(most);
         return trial.print(what);
     };
-    // None where it fails.
+    // Returns none if the report fails.
     const auto tryToPrint = [&](Report what) {
         try {
             return std::optional(print(what));
@@ -179,7 +180,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
 
     trial.history += "a group and back; ";
     const auto place = static_cast<short>(trial.below(trial.design.groups.size() + 1));
-    // Totals name a group by its column, so no two have the same.
+    // Takes a column that no other group has, because totals name a group by its column.
     const Word* by = &named(columns, "Customer");
     while (std::ranges::count(trial.design.groups, by->name, &Group::by) > 0) ++by;
     changed.report.AddGroup(place, by->formula, qvGCAnyValue, qvAscendingOrder);
@@ -192,7 +193,7 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
             try {
                 if (time == 1 && trial.below(2) == 0) print(changed.report);
             } catch (const Error&) {
-                // An inner group has no share of an outer one that stands inside it now.
+                // A total in percent of an outer group fails while the swap has moved that group inside.
             }
             changed.report.SwapGroups(1, 2);
         }
@@ -207,13 +208,13 @@ void changedReportsAreAsIfMadeSo(Trial& trial) {
     try {
         print(changed.report);
     } catch (const Error&) {
-        // It may need the database.
+        // The changed report may need the database, which is gone.
     }
     change(number);
     expectBack("changed and back without the database");
 }
 
-void filesGiveReportsBack(Trial& trial) {
+void savedReportsShowTheSame(Trial& trial) {
     const Report report = trial.report();
     const Report empty = reopened(trial, report);
     const auto& expected = trial.expected();
@@ -265,7 +266,8 @@ void formatsHaveTheSameValues(Trial& trial) {
     trial.exported(report, qvEFTPortableDocFormat);
     expectAll("PDF", wordsOf(words), wordsOf(textOfPdf(trial.folder.path("exported"), "-raw")));
     if (trial.design.countsPages) return;
-    // It is made of pages, where some values come again, and groups of cross-tabs have their names once.
+    // Tab-separated text is made from pages: it repeats some values, and has the names of cross-tab groups
+    // only once.
     const Values shown = valuesOfTable(trial.exported(report, qvEFTTabSeparatedText), '\t');
     Values inXml = valuesOfXml(xml, true);
     if (xml.find("<FormattedGrid") != std::string::npos)
@@ -275,7 +277,7 @@ void formatsHaveTheSameValues(Trial& trial) {
     expectAll("separated text", inXml, shown);
 }
 
-// Each detail figure is a column there.
+// The rows that a host reads have a column for each figure of the details, with the same values.
 void hostsGetTheSameRows(Trial& trial) {
     const Report report = trial.report();
     Trial::giveParameters(report);
@@ -288,7 +290,7 @@ void hostsGetTheSameRows(Trial& trial) {
             columns.resize(cells.size() / static_cast<std::size_t>(atOnce));
             for (std::size_t i = 0; i < cells.size(); ++i) {
                 std::string value = cells[i].empty() ? "" : cells[i].as<std::string>();
-                std::string digits = value;  // written as the user's locale has it
+                std::string digits = value;  // may have the decimal comma of the user's locale
                 std::ranges::replace(digits, ',', '.');
                 char* end = nullptr;
                 const double number = std::strtod(digits.c_str(), &end);
@@ -306,7 +308,7 @@ void hostsGetTheSameRows(Trial& trial) {
         for (const Figure& figure : band.figures) {
             const auto shown = trial.expected().records.find(number++);
             const bool isTotal = !figure.total.empty() && figure.runs != "variable";
-            // Hosts get no SQL expressions.
+            // Rows for hosts have no columns for SQL expressions ("Thrice").
             if (name != "D" || isTotal || shown == trial.expected().records.end() || figure.isInText ||
                 figure.of == "Thrice" || named(columns, figure.of).kind == Word::date)
                 continue;
@@ -318,7 +320,7 @@ void hostsGetTheSameRows(Trial& trial) {
     });
 }
 
-// At any record, page or line.
+// A report shows the same after a run that failed or was cancelled at any record, page or line.
 void failuresAndCancelsLeaveNoTrace(Trial& trial) {
     const Report report = trial.report();
     const auto& expected = trial.expected();
@@ -326,7 +328,8 @@ void failuresAndCancelsLeaveNoTrace(Trial& trial) {
         if (trial.below(2) == 0) {
             trial.history += "failure; ";
             report.DiscardSavedData();
-            // The least of all integers has no absolute value.
+            // Makes the query fail at a random record, because SQLite has no absolute value for the smallest
+            // integer.
             trial.answers.run(
                 "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
                 "abs(-9223372036854775807 - (Id = " +
@@ -358,8 +361,8 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"paper changes no figure", paperChangesNoFigure},
                             {"no page is empty", noPageIsEmpty},
                             {"steps may come in any order", stepsMayComeInAnyOrder, true},
-                            {"changed reports are as if made so", changedReportsAreAsIfMadeSo, true},
-                            {"files give reports back", filesGiveReportsBack},
+                            {"changed reports equal new ones", changedReportsEqualNewOnes, true},
+                            {"saved reports show the same", savedReportsShowTheSame},
                             {"pages may be asked for in any order", pagesMayBeAskedForInAnyOrder, true},
                             {"formats have the same values", formatsHaveTheSameValues},
                             {"columns have their names", columnsHaveTheirNames},
@@ -369,12 +372,12 @@ const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
                             {"servers give the same figures", serversGiveTheSameFigures, true},
                             {"each reader sees only their records", eachReaderSeesOnlyTheirRecords, true},
                             {"tables show the rows of their owners", tablesShowTheRowsOfTheirOwners, true},
-                            {"other types bring no other records", otherTypesBringNoOtherRecords, true},
+                            {"other types select no other records", otherTypesSelectNoOtherRecords, true},
                             {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true},
                             {"pages name their first record", pagesNameTheirFirstRecord, true},
-                            {"page footers know what stands above", pageFootersKnowWhatStandsAbove, true},
-                            {"what passes leaves no height", whatPassesLeavesNoHeight, true},
-                            {"records stand clear", recordsStandClear, true},
+                            {"page footers count all sections above", pageFootersCountAllSectionsAbove, true},
+                            {"undone changes restore heights", undoneChangesRestoreHeights, true},
+                            {"records do not overlap", recordsDoNotOverlap, true},
                             {"looks keep lists readable", looksKeepListsReadable, true}};
 
 }  // namespace varnock::reports

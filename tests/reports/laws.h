@@ -1,4 +1,4 @@
-// What holds for every report.
+// The laws that every report must obey.
 #pragma once
 
 #include "reports/trial.h"
@@ -12,25 +12,25 @@ struct Law {
 };
 extern const std::vector<Law> laws;
 
-// Of databases: who groups and reads, and what columns they have (database_laws.cpp).
+// Laws about databases: who groups, who reads, and which types columns have (database_laws.cpp).
 void theServerGroupsAsReportsDo(Trial& trial);
 void groupsOpenToTheirRecords(Trial& trial);
 void serversGiveTheSameFigures(Trial& trial);
 void eachReaderSeesOnlyTheirRecords(Trial& trial);
-void otherTypesBringNoOtherRecords(Trial& trial);
-// Of whose rows a report shows (owner_laws.cpp).
+void otherTypesSelectNoOtherRecords(Trial& trial);
+// The law about owners of tables (owner_laws.cpp).
 void tablesShowTheRowsOfTheirOwners(Trial& trial);
 
-// Of pages (page_laws.cpp).
+// Laws about pages (page_laws.cpp).
 void pagesNameTheirFirstRecord(Trial& trial);
-void pageFootersKnowWhatStandsAbove(Trial& trial);
-void whatPassesLeavesNoHeight(Trial& trial);
-void recordsStandClear(Trial& trial);
+void pageFootersCountAllSectionsAbove(Trial& trial);
+void undoneChangesRestoreHeights(Trial& trial);
+void recordsDoNotOverlap(Trial& trial);
 
-// Of tables: what their columns are called (headings_law.cpp).
+// The law about names of columns in exported tables (headings_law.cpp).
 void columnsHaveTheirNames(Trial& trial);
 
-// Of ready-made looks (looks_law.cpp).
+// The law about ready-made looks (looks_law.cpp).
 void looksKeepListsReadable(Trial& trial);
 
 }  // namespace varnock::reports

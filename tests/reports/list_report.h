@@ -1,4 +1,4 @@
-// The list of a design as a report, and what people read in it.
+// The report of a list that a user has laid out, and the names that readers see above its columns.
 #pragma once
 
 #include "reports/trial.h"
@@ -6,9 +6,9 @@
 namespace varnock::reports {
 
 host::Report listOf(const Trial& trial);
-// Whether anybody can tell what stands above what.
+// Whether a reader of the page can tell which heading belongs to which value.
 bool isReadable(const std::vector<Mark>& marks);
-// By column.
+// Returns the heading that a reader of the page sees above each column.
 std::map<std::string, std::string> namesOnPaper(const std::vector<Mark>& marks);
 
 }  // namespace varnock::reports

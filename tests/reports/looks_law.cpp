@@ -1,4 +1,4 @@
-// What people laid out stays readable in every ready-made look.
+// The law that a list stays readable in every ready-made look.
 #include "reports/laws.h"
 #include "reports/list_report.h"
 
@@ -20,7 +20,7 @@ struct Place {
     bool covers(const Place& other) const {
         return sharesLine(other) && left + 20 < other.right && other.left + 20 < right;
     }
-    // Of a text, or of the column that a field shows.
+    // Whether this object is the text `name`, or a field that shows the column `name`.
     bool isNamed(const std::string& name) const {
         return object.Kind() == qvTextObject ? object.as<TextObject>().Text() == name
                                              : object.Name() == "List" + name + "1";
@@ -48,8 +48,8 @@ void addCompany(Trial& trial, const Report& report) {
         trial.history += what + std::string("; ");
         return true;
     };
-    const int first = 300;  // below the totals of the design
-    // Nobody would see them.
+    const int first = 300;  // in twips, below the totals of the list
+    // Adds nothing to hidden details, where nobody would see it.
     const bool hasDetails = !report.Areas().Item("D").Suppress();
     if (hasDetails && isAdded("a remark below each record"))
         report.Areas().Item("D").Sections().Add().AddFieldObject("{List.T19}", 0, 0).Width(9000);
@@ -89,10 +89,10 @@ void addCompany(Trial& trial, const Report& report) {
                 place.object.Width(place.right - place.left + 150);
     }
     if (isAdded("a large font")) {
-        // Letters of another line would reach into what stands below.
+        // Enlarges only the lowest value, because larger letters in another line would cover the line below.
         const auto lowest = std::ranges::max_element(
             places, {}, [&](const Place& place) { return std::pair(place.section == details, place.top); });
-        // In a narrower field they would be cut already.
+        // In a narrower field, the enlarged text would be cut off even without a look.
         const bool hasRoom = lowest->right - lowest->left > 1200;
         if (hasRoom && lowest->section == details && lowest->object.Kind() == qvFieldObject)
             lowest->object.as<FieldObject>().Font().Size(16);
@@ -101,7 +101,8 @@ void addCompany(Trial& trial, const Report& report) {
 
 }  // namespace
 
-// Also with another title later, and when the look is taken again.
+// A list stays readable in a ready-made look, also after its title has changed and when the look is applied
+// again.
 void looksKeepListsReadable(Trial& trial) {
     const std::vector<Mark>& marks = trial.design.list;
     if (marks.empty() || !isReadable(marks)) return;
@@ -140,7 +141,8 @@ void looksKeepListsReadable(Trial& trial) {
         const auto find = [&](const std::string& name) {
             return std::ranges::find_if(places, [&](const Place& place) { return place.isNamed(name); });
         };
-        // Totals and subreports have other names, and a heading may stand above the unit behind its values.
+        // Doesn't find totals and subreports, which have other names. A heading may begin to the right of its
+        // values, because it may stand above their unit.
         const auto value = find(column), name = find(heading);
         expect(value == places.end() || name == places.end() || name->left > value->left - 90,
                "a look moves a heading from its values", heading);

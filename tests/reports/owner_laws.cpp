@@ -1,4 +1,5 @@
-// Whose rows a report shows, whoever its host has logged on for and wherever the tables have moved.
+// The law that each table shows the rows of its owner, whichever logons a host uses and wherever the tables
+// move.
 #include <set>
 
 #include "reports/laws.h"
@@ -14,8 +15,8 @@ constexpr const char* owners[] = {"ann", "bob", "cat"};
 constexpr int mostTables = 8;
 using Owners = std::set<std::string>;
 
-// Where each owner has the tables T0 to T7, of one row that tells whose it is: in a file, or as a user of a
-// server.
+// A source in which each owner has the tables T0 to T7, either in a file or as a user of a server. Each table
+// has one row with the name of its owner.
 struct Source {
     using Give = std::function<void(DatabaseTable, const std::string& place)>;
     struct Way {
@@ -23,15 +24,16 @@ struct Source {
         Give give;
     };
 
-    // A file's path, or its name where the report's file is in the same folder. For a server, the user.
+    // Returns the path of the owner's file, or only its name if the report's file is in the same folder. For
+    // a server, returns the user.
     std::function<std::string(const std::string& owner, bool isBesideReport)> placeOf;
     std::function<void(DatabaseTables, const std::string& table, const std::string& place)> add;
     std::vector<Way> logons, moves;
-    // None for files.
+    // Logs on to the server for all reports. None for files.
     std::function<void(const std::string& place)> logOnForAll;
 };
 
-// Other laws have files for each reader in the same folder.
+// Returns a name that no file of another law has, because all laws use the same folder.
 std::string fileOf(const std::string& owner) {
     return "tables of " + owner + ".db";
 }
@@ -53,7 +55,8 @@ Source files(const Trial& trial) {
                        {"database", [](DatabaseTable to, auto& file) { to.SetLogOnInfo("", file); }},
                        {"text",
                         [](DatabaseTable to, auto& file) {
-                            // What a host has read and gives back is no logon.
+                            // Setting the text that a host has just read isn't a logon, so this uses another
+                            // call.
                             const std::string text = "Data File=" + file;
                             to.ConnectBufferString() == text ? to.SetLogOnInfo(file)
                                                              : to.ConnectBufferString(text);
@@ -68,12 +71,12 @@ Source files(const Trial& trial) {
                        }}}};
 }
 
-// The tests have made them (see reports_test.cpp).
+// Returns the users of a server, which Reports::SetUpTestSuite has created.
 Source users(Trial& trial, const char* server, const char* database) {
     const auto textFor = [=](const std::string& user) {
         return std::string("DSN=") + server + ";UID=" + user + ";PWD=" + user;
     };
-    // What it sets besides leads nowhere else.
+    // A setting that logons may contain, and that doesn't change whose rows they read.
     const std::string setting = "BoolsAsChar=0";
     return {.placeOf = [](const std::string& owner, bool) { return owner; },
             .add =
@@ -107,15 +110,15 @@ bool meets(const Owners& some, const Owners& others) {
     return std::ranges::any_of(some, [&](const auto& one) { return others.contains(one); });
 }
 
-// What is known of a table: whose rows it may show. Several owners are possible where the law leaves it to
-// the report whether the table goes along.
+// A table, and the owners whose rows it may show. It has several if the law lets the report decide whether
+// the table follows another one.
 struct Owned {
     int part;  // 0 for the main report, else the number of a subreport
     Owners atLastRun, now;
-    bool isGiven = false;  // a logon, since the last run
+    bool isGiven = false;  // has got a logon since the last run
     bool isMoved = false;
-    bool wasGiven = false;  // a logon, also when it has moved since
-    bool isLent = false;    // the logon for all reports, unless it went along with another table
+    bool wasGiven = false;  // has got a logon since the last run, and may have moved afterwards
+    bool isLent = false;    // uses the logon for all reports, unless it has followed another table
 
     bool reaches(const Owned& other) const { return part == 0 || part == other.part; }
     bool isWith(const Owned& other) const {
@@ -146,7 +149,7 @@ public:
     void logOn() {
         const int number = trial_.below(tables_.size());
         Owned& table = tables_[static_cast<std::size_t>(number)];
-        // Whoever logs on to a table again is the next user, also of those that were given the same.
+        // A second logon to a table may also apply to the tables that got the same first logon.
         for (Owned& each : tables_) {
             if (!table.wasGiven || !each.isGiven || !table.reaches(each) || !meets(each.now, table.now))
                 continue;
@@ -182,7 +185,7 @@ public:
         }
     }
     void reopen() {
-        // Files keep no passwords.
+        // Files contain no passwords, so the reopened report needs a logon for all reports.
         if (source_.logOnForAll && forAll_.empty()) logOnForAll();
         trial_.history += "reopen; ";
         if (trial_.below(2) == 0) discard();
@@ -204,7 +207,7 @@ public:
         source_.logOnForAll(forAll_);
         if (!hasRecordsOfFile_) lend();
     }
-    // Whoever does has read no records.
+    // Uses the database without reading records, which doesn't count as a run.
     void look() {
         const int part = trial_.below(static_cast<std::size_t>(tables_.back().part) + 1);
         const Report at = part == 0 ? report_ : report_.OpenSubreport(nameOf(part));
@@ -244,9 +247,10 @@ private:
         for (const DatabaseTable each : part.Database().Tables()) {
             if (each.Name() == "T" + std::to_string(number)) way.give(each, place);
         }
-        // A report that was always logged on to as a whole goes on as a whole.
+        // A logon applies to the whole report until a subreport or a second table gets one of its own.
         isWhole_ = isWhole_ && table.part == 0 && std::ranges::none_of(tables_, &Owned::isGiven);
-        // Whatever else is read anew then is read by the logon for all reports.
+        // The report now reads all tables again, and uses the logon for all reports where a table has no
+        // other.
         isAsOpened_ = hasRecordsOfFile_ = false;
         if (!isWhole_) lend();
         for (Owned& each : tables_) {
@@ -258,7 +262,7 @@ private:
                 table.reaches(each) && !each.isGiven && (each.isLent || each.isWith(table));
             if (!isWhole_ && !mayFollow) continue;
             each.now.insert(owner);
-            // It may have companions in its new place.
+            // A table that follows a moved one may then follow other tables in the new place.
             each.isMoved = each.isMoved || &ways == &source_.moves;
         }
         table.now = {owner};
@@ -270,15 +274,15 @@ private:
     Report report_ = Application().NewReport().DisplayProgressDialog(false);
     std::vector<Owned> tables_;
     bool isWhole_ = true, isOpened_ = false;
-    bool isAsOpened_ = false;  // from a file, and nobody has logged on to it since
+    bool isAsOpened_ = false;  // opened from a file, and nobody has logged on to it since
     bool hasRecordsOfFile_ = false;
-    std::string forAll_;  // whoever has logged on for all reports
+    std::string forAll_;  // the user of the logon for all reports
 };
 
 }  // namespace
 
-// A table that was given a logon or a place since the last run shows that owner. Any other keeps its owner,
-// or goes along with a table that read alike at the last run.
+// A table that got a logon or moved since the last run shows the rows of its new owner. Any other table keeps
+// its owner, or follows a table that had the same owner at the last run.
 void tablesShowTheRowsOfTheirOwners(Trial& trial) {
     const int server = std::getenv("REPORT_SERVERS") ? trial.below(4) : 0;
     const Source source = server == 1   ? users(trial, "Shop", MariaDbServer::database)

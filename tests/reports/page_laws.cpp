@@ -1,4 +1,4 @@
-// What holds for places on a page, and for what stands on it.
+// Laws about pages: what their headers and footers know, and how much room objects take.
 #include "reports/laws.h"
 
 namespace varnock::reports {
@@ -16,7 +16,7 @@ std::string heightsOf(Report report) {
     return heights;
 }
 
-// On low pages, with sections that don't go on on the next one.
+// Returns the design with low pages, and without sections that could continue on the next page.
 Design withLowPages(Trial& trial) {
     Design design = trial.design;
     const auto shorten = [](Band& band) {
@@ -38,9 +38,11 @@ Design withLowPages(Trial& trial) {
 
 }  // namespace
 
-// Also where the end of a record that is kept together shows nothing, and has no room.
+// A page header shows the first record of its page, even if that record is there only because its last
+// section, which is empty, had no room on the page before.
 void pagesNameTheirFirstRecord(Trial& trial) {
-    // What goes on from the page before would have no name there, nor what is hidden.
+    // Leaves out sections that are hidden or continue from the page before, because the page wouldn't show
+    // their record.
     const Design design = withLowPages(trial);
     const Report report = Building(design, trial.tables()).whole();
     const std::string id = "If IsNull({Orders.Id}) Then '0' Else ToText({Orders.Id}, 0, '')";
@@ -73,10 +75,11 @@ void pagesNameTheirFirstRecord(Trial& trial) {
     if (!areNamed) throw std::runtime_error("no page names a record");
 }
 
-// Also where a section that shows nothing adds up, and has no room.
-void pageFootersKnowWhatStandsAbove(Trial& trial) {
+// A page footer has the number of sections above it, even if the empty section that counts them had no room
+// left.
+void pageFootersCountAllSectionsAbove(Trial& trial) {
     Design design = withLowPages(trial);
-    // A new page is asked for between a section and the one that counts it.
+    // A new page would separate a section from the one that counts it.
     design.details.newPageAfter = false;
     for (Group& group : design.groups) group.footer.newPageAfter = false;
     const Report report = Building(design, trial.tables()).whole();
@@ -101,8 +104,9 @@ void pageFootersKnowWhatStandsAbove(Trial& trial) {
     }
 }
 
-// Places, sizes and fonts that a host takes back.
-void whatPassesLeavesNoHeight(Trial& trial) {
+// Sections have their former heights again after a host has changed places, sizes and fonts of objects and
+// undone that.
+void undoneChangesRestoreHeights(Trial& trial) {
     const Report report = trial.report();
     const std::string before = heightsOf(report);
     std::vector<std::function<void()>> backs;
@@ -119,7 +123,7 @@ void whatPassesLeavesNoHeight(Trial& trial) {
             const auto height = [](const ReportObject& of) { return of.Height(); };
             const auto setHeight = [](const ReportObject& of, int to) { of.Height(to); };
             change(object, top, setTop, trial.below(3000));
-            // A height that was set doesn't follow the font.
+            // Changes either the font or the height, because a height that was set doesn't follow the font.
             if (object.Kind() == qvFieldObject && trial.below(2) == 0) {
                 change(
                     each.as<FieldObject>(), [](const FieldObject& of) { return int(of.Font().Size()); },
@@ -141,8 +145,8 @@ void whatPassesLeavesNoHeight(Trial& trial) {
         throw std::runtime_error("sections stay high\n" + now + "\nand not\n" + before);
 }
 
-// In fonts of any size.
-void recordsStandClear(Trial& trial) {
+// Records don't cover each other, whatever the size of their font.
+void recordsDoNotOverlap(Trial& trial) {
     Design design;
     design.details.figures = {{}};
     const Report report = Building(design, trial.tables()).whole();
@@ -161,7 +165,7 @@ void recordsStandClear(Trial& trial) {
                 side = pages.number();
             }
             for (const auto& other : words) {
-                // Some of a font's height is empty.
+                // The boxes of words may overlap a little, because part of a font's height is empty.
                 const double shared = std::min(box[3], other[3]) - std::max(box[1], other[1]);
                 const bool isBelow = box[0] < other[2] && other[0] < box[2];
                 if (isBelow && shared > 0.3 * std::min(box[3] - box[1], other[3] - other[1]))

@@ -1,4 +1,4 @@
-// Reports that nobody would think of.
+// Random designs of reports, with combinations that nobody would think of.
 #pragma once
 
 #include <random>
@@ -20,7 +20,7 @@ public:
             made.orders.push_back(
                 {maybe(1 + below(4)), text(), maybe(day()), maybe(below(12) - 2), maybe(price()), oneIn(8)});
         }
-        // An SQL expression has the type of its first value.
+        // The first order has no nulls, because an SQL expression takes its type from its first value.
         made.orders.insert(made.orders.begin(), {1, "apple", day(), 1 + below(9), 12.5});
         if (oneIn(2)) made.join = oneIn(2) ? "left" : "equal";
         isJoined_ = !made.join.empty();
@@ -30,7 +30,7 @@ public:
         made.groups.resize(groups_ = static_cast<std::size_t>(below(3)));
         for (Group& group : made.groups) group.by = "";
         for (int number = 1; Group & group : made.groups) {
-            // Totals name a group by its column, so no two have the same.
+            // Takes a column that no other group has, because totals name a group by its column.
             const Word& by = any(columns, [&](const Word& word) {
                 return isKnown(word) && std::ranges::none_of(made.groups, [&](const Group& other) {
                            return other.by == word.name;
@@ -66,8 +66,8 @@ public:
         made.countsPages = oneIn(6);
         if (oneIn(12)) made.alert = selection();
         made.chance = 1 + below(1000);
-        // The rows of joined tables, and distinct ones, come in any order, and those of the others group by
-        // group.
+        // Only some groups can be in the table's order: joined and distinct rows come in any order, and rows
+        // outside a top N come group by group.
         bool hasOrder = !isJoined_ && !made.isDistinct;
         for (Group& group : made.groups) {
             group.isOriginal = hasOrder && !group.isDivided && oneIn(4);
@@ -121,7 +121,7 @@ private:
         return any(columns, [](const Word& word) { return !word.isLate && !word.isJoined; }).name;
     }
 
-    // For the section of the given group; 0 is the report, and -1 the details.
+    // Returns a band for the section of `group`: 0 is the report, and -1 the details.
     Band band(int group, bool isHeader = false) {
         Band made;
         if (group >= 0 && oneIn(3)) return made;
@@ -140,7 +140,7 @@ private:
     }
     Grid grid(bool isCrossTab) {
         Grid made{.rows = {column(Word::text)}, .amounts = {}};
-        // Shares name a row by its column, so no two have the same.
+        // Takes two different columns, because percentages name a group of rows by its column.
         if (const std::string inner = column(Word::text); inner != made.rows.front() && oneIn(2))
             made.rows.push_back(inner);
         for (int count = isCrossTab ? below(3) : 0; count > 0; --count)
@@ -152,7 +152,7 @@ private:
         } while (made.amounts.size() < 4 && oneIn(2));
         return made;
     }
-    // What a subreport hands over is always seen.
+    // Always shows both bands if a subreport in the header passes its sum to the footer.
     static void settle(Band& header, Band& footer) {
         for (const Subreport& subreport : header.subreports) {
             if (subreport.addsUp) header.hiddenWhen = footer.hiddenWhen = "";

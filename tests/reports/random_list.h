@@ -1,5 +1,5 @@
-// Lists as people lay them out: headings above the columns, and titles, notes, key figures, names of groups
-// and totals around them.
+// Random lists as users lay them out: headings above the columns, and titles, notes, key figures, names of
+// groups and totals around them.
 #pragma once
 
 #include <random>
@@ -16,7 +16,7 @@ public:
         const bool hasDetails = !oneIn(6);
         headings_ = !oneIn(5) ? "PH" : hasDetails ? "GH1" : "RH";
         headingTop_ = addTitles();
-        // In some, words stand at the left edge of the page, and the columns further in.
+        // Some lists have their labels at the left edge of the page, and their columns further to the right.
         indent_ = oneIn(5) ? 600 : 0;
         if (!hasDetails) {
             addTotalsAlone();
@@ -27,7 +27,7 @@ public:
         const bool hasNames = !oneIn(12), namesAllLines = hasNames && (lines == 1 || !oneIn(4));
         rooms_ = makeRooms();
         for (int line = 0; line < lines; ++line) {
-            // Further lines often have the places of the first, and not all of them.
+            // A further line of the record often uses the columns of the first line, but not all of them.
             if (line > 0 && oneIn(2)) rooms_ = makeRooms();
             const auto last = rooms_.size() - 1;
             for (std::size_t room = 0; room <= last; ++room) {
@@ -44,7 +44,7 @@ public:
     }
 
 private:
-    static constexpr int widestList = 15000;  // as a page on its side
+    static constexpr int widestList = 15000;  // fits on landscape paper
 
     struct Room {
         int left, width;
@@ -64,7 +64,7 @@ private:
         return rooms;
     }
 
-    // Answers where the headings begin.
+    // Adds titles and a note, and returns the top of the headings below them.
     int addTitles() {
         int top = 0;
         if (oneIn(2)) {
@@ -91,7 +91,7 @@ private:
         const int top = 240 * line;
         Mark value{.of = column, .left = room.left, .top = top, .width = room.width - unit};
         if (!isNumber && room.width > 1800 && oneIn(4)) value.text = "~";
-        // A subreport that stands alone in its line is a list of its own.
+        // Uses a subreport only beside other values: alone in its line, it would be a separate list.
         const bool isBeside = std::ranges::any_of(marks_, [&](const Mark& other) {
             return other.section == "D" && other.top == top && !other.isInList;
         });
@@ -105,7 +105,7 @@ private:
         if (isNamed && !oneIn(12)) addHeading(room, column, unit, top);
     }
 
-    // Set in a little, and not wider than needed, or as wide as the column.
+    // Adds a heading that is as wide as its column or narrower, and sometimes indented a little.
     void addHeading(const Room& room, const std::string& column, int unit, int top) {
         const int in = oneIn(3) ? 50 * below(5) : 0;
         const int width = unit == 0 && oneIn(3) ? 600 : room.width - in;
@@ -118,7 +118,7 @@ private:
                           .isRight = isRight});
     }
 
-    // A remark, or a total below its column.
+    // Adds a second section to the details, with a remark or with a sum below a column.
     void addSecondSection() {
         const Room& room = rooms_[below(static_cast<int>(rooms_.size()))];
         if (oneIn(2) || room.left < 600) {
@@ -130,7 +130,7 @@ private:
             {.section = "D2", .of = "N" + std::to_string(count_++), .left = room.left, .width = room.width});
     }
 
-    // Of two groups, whose names stand before them.
+    // Adds totals of two groups without their records, and the names of the groups.
     void addTotalsAlone() {
         int left = 0;
         for (const char* name : {"Kind", "Town"}) {
@@ -179,7 +179,8 @@ private:
             ++number;
             if (!hasLabel) marks_.push_back({.section = section, .text = "Total", .width = 600});
             if (!std::exchange(hasLabel, true) && room.left < 600) {
-                // Beside its label there may be room for a figure, but not at an edge of the column.
+                // There may be room for a figure beside the label, but it doesn't begin or end with the
+                // column.
                 if (room.width > 1500 && oneIn(3))
                     marks_.push_back(
                         {.section = section, .of = "N29", .total = "count", .left = 700, .width = 700});
@@ -199,7 +200,7 @@ private:
     std::vector<Room> rooms_;
     std::string headings_;
     int headingTop_ = 0, indent_ = 0;
-    int count_ = 0;  // of columns
+    int count_ = 0;  // columns so far
 };
 
 }  // namespace varnock::reports

@@ -1,4 +1,5 @@
-// Whole reports from a seed, held against laws. What breaks one is made small and printed as a test.
+// Random reports, which are made from seeds and checked against laws. A failing report is reduced to a small
+// one, and printed as a test.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/prctl.h>
@@ -19,9 +20,9 @@ namespace varnock::reports {
 namespace {
 
 using Tried = std::span<const Law>;
-constexpr const char* inMemory = "/dev/shm";  // where nothing waits for a disk
+constexpr const char* inMemory = "/dev/shm";  // a folder in memory, which saves waiting for a disk
 
-// Tells what is wrong under each law, or nothing.
+// Tries each law in this process, and passes its fault to `tell`, or an empty text.
 void tryHere(const Design& design, Tried tried, const TempFolder& scratch,
              const std::function<void(const std::string&)>& tell) {
     setUserLocale(design.locale);
@@ -40,15 +41,16 @@ void tryHere(const Design& design, Tried tried, const TempFolder& scratch,
     }
 }
 
-// What is wrong under each law, or nothing. Processes of their own stand in for this one, as they may crash
-// or hang. The first line is the same for the same fault.
+// Returns the fault under each law, or an empty text. Tries the laws in child processes, because they may
+// crash or hang. Faults of the same kind have the same first line.
 std::vector<std::string> faultsOf(const Design& design, Tried tried) {
     std::cout.flush();
-    // Goes with all that a process leaves there when it crashes.
+    // Deletes the files that a crashed process leaves behind.
     const TempFolder scratch(inMemory);
     const pid_t child = ::fork();
     if (child == 0) {
-        // The tests' servers stay as long as any of their processes.
+        // Ends the child with its parent, because the database servers of the tests run until their last user
+        // has ended.
         ::prctl(PR_SET_PDEATHSIG, SIGKILL);
         // Discards the messages that the library writes for users.
         for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) ::dup2(::open("/dev/null", O_WRONLY), stream);
@@ -78,12 +80,12 @@ std::string kindOf(const std::string& fault) {
     return fault.substr(0, fault.find_first_of("\n\""));
 }
 
-// With the smallest design that has the same fault, as a test.
+// Returns the fault and a test for it, with the smallest design that has the same fault.
 std::string explained(const Design& design, const Law& law, const std::string& kind) {
     Design smallest = design;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     const auto stillFails = [&] {
-        // With fewer things, the same choices lead elsewhere.
+        // Tries other random choices as well, because the same seed chooses other steps in a smaller report.
         const int chance = smallest.chance;
         for (int other = 0; other < (law.isByChance ? 4 : 1); ++other) {
             if (std::chrono::steady_clock::now() > end) break;
@@ -105,7 +107,8 @@ void expectLaws(const Design& design) {
         if (!faults[i].empty()) ADD_FAILURE() << written(design) << "\n" << laws[i].name << ": " << faults[i];
 }
 
-// Other laws would try the same report for each list.
+// Checks only the names of columns, because most other laws ignore the list and would try the same report
+// again.
 void expectList(const Design& design) {
     const Law law{"columns have their names", columnsHaveTheirNames};
     EXPECT_EQ(faultsOf(design, {&law, 1}).front(), "") << written(design);
@@ -113,7 +116,7 @@ void expectList(const Design& design) {
 
 class Reports : public testing::Test {
 protected:
-    // All processes have the same servers.
+    // Starts the servers once for all child processes, and adds the users and tables that laws need.
     static void SetUpTestSuite() {
         if (!std::getenv("REPORT_SERVERS")) return;
         std::ofstream(sharedPostgresCluster().odbcIni(), std::ios::app)
@@ -137,16 +140,16 @@ protected:
     }
 };
 
-TEST_F(Reports, AlertsCountTheRecordsOfGroupsThatCameLater) {
+TEST_F(Reports, AlertsCountRecordsOfGroupsThatAreAddedLater) {
     expectLaws({.orders = {{}, {.units = 4}}, .groups = {{}}, .alert = "counted"});
 }
 
-TEST_F(Reports, AlertsTellOfRecordsWhoeverGroups) {
+TEST_F(Reports, AlertsCountRecordsWhereADatabaseCouldGroup) {
     expectLaws({.orders = {{}, {}}, .groups = {{.by = "Id"}}, .alert = "even"});
     expectLaws({.orders = {{}, {}}, .groups = {{}}, .alert = "many"});
 }
 
-TEST_F(Reports, FormulasThatCountCanBeAddedToFilesWithSelectedGroupsOfTheServer) {
+TEST_F(Reports, FormulasThatCountCanBeAddedToFilesWhoseRecordsTheServerHasGrouped) {
     expectLaws({.orders = {{.units = 3}},
                 .selection = "counted",
                 .instead = "even",
@@ -165,7 +168,7 @@ TEST_F(Reports, FilesHaveTheSubreportsOfRepeatedHeaders) {
                 .paperHeight = 700});
 }
 
-TEST_F(Reports, SubreportsOfAFormulaStayWhenItIsNoLongerSortedBy) {
+TEST_F(Reports, SubreportsLinkedByAFormulaStayWhenItNoLongerSortsTheRecords) {
     expectLaws(
         {.customers = {{}, {}},
          .orders = {{.customer = 1, .units = 7}, {.customer = 2, .units = 8}},
@@ -184,11 +187,12 @@ TEST_F(Reports, SubreportsOfAFormulaStayWhenItIsNoLongerSortedBy) {
          .chance = 217});
 }
 
-TEST_F(Reports, DistinctRecordsDifferInTheColumnsThatAreLeft) {
+TEST_F(Reports, DistinctRecordsDependOnTheColumnsThatAreStillUsed) {
     expectLaws({.orders = {{.customer = 4}, {.customer = 4}},
                 .isDistinct = true,
                 .details = {.figures = {{.of = "Customer"}, {.of = "After"}}}});
-    // A total that is only kept needs no column.
+    // A total stays in the report after its object is deleted, but then its column no longer makes records
+    // different.
     expectLaws({.orders = {{.customer = 2}, {.customer = 2, .units = 3}},
                 .isDistinct = true,
                 .reportHeader = {.figures = {{.of = "Customer", .total = "count"}}},
@@ -210,7 +214,7 @@ TEST_F(Reports, GroupsAmongTheOthersWithEqualTotalsComeInTheirOwnOrder) {
          .details = {.figures = {{}}}});
 }
 
-TEST_F(Reports, CrossTabsOfTheOtherGroupsHaveWhatIsLeftOutInside) {
+TEST_F(Reports, CrossTabsOfTheOtherGroupsIncludeDiscardedInnerGroups) {
     expectLaws(
         {.orders = {{.customer = 1}, {.units = 4, .price = 10}, {.price = 14.93}},
          .groups = {
@@ -246,7 +250,7 @@ TEST_F(Reports, AddUpAndCompareDecimalsAsTheyAreWritten) {
         orders.push_back({.units = units, .price = (units * 11012 + 305) / 10000.0});
     expectLaws({.orders = orders, .selection = "exact", .details = sum, .reportFooter = sum});
     expectLaws({.orders = orders, .groups = {{.by = "Rest", .footer = sum}}, .reportFooter = sum});
-    // Long amounts have fewer decimals among their digits.
+    // Long amounts have fewer exact decimals, because the number of digits is limited.
     expectLaws({.orders = {{.price = 10000000.101}, {.price = 20000000.202}, {.price = -30000000.303}},
                 .groups = {{.footer = sum}},
                 .largest = "Price",
@@ -279,7 +283,7 @@ TEST_F(Reports, WorkbooksHaveFootersOfSubreportsThatAreWiderThanTheReport) {
         {.orders = {{}}, .details = {.subreports = {{.details = {{}}, .footer = {{.total = "count"}}}}}});
 }
 
-TEST_F(Reports, RowsHaveWhatTheirDetailsShowWhereFootersCountOn) {
+TEST_F(Reports, RowsForHostsEqualTheDetailsEvenIfFootersCountToo) {
     expectLaws({.orders = {{}},
                 .groups = {{.footer = {.figures = {{.of = "Striped"}}}}, {.footer = {.isStriped = true}}},
                 .details = {.figures = {{.of = "Striped"}}}});
@@ -297,7 +301,7 @@ TEST_F(Reports, RunningTotalsAreSetUpInAnyOrder) {
                 .chance = 2});
 }
 
-TEST_F(Reports, ServersGroupWhatNewPagesDivide) {
+TEST_F(Reports, ReadTheRecordsAtWhichHiddenSectionsEndPages) {
     expectLaws(
         {.orders = {{}, {}},
          .groups = {{.repeatsHeader = true, .header = {.figures = {{.of = "Initial", .isInText = true}}}}},
@@ -305,7 +309,7 @@ TEST_F(Reports, ServersGroupWhatNewPagesDivide) {
          .chance = 1});
 }
 
-TEST_F(Reports, NoPageIsMadeForWhatHasNoValues) {
+TEST_F(Reports, NoPageIsMadeForSectionsWithoutValues) {
     expectLaws({.reportHeader = {.crossTabs = {{}}, .newPageAfter = true, .suppressIfBlank = true},
                 .reportFooter = {.subreports = {{}}}});
     expectLaws({.reportHeader = {.charts = {{}}, .atBottom = true, .suppressIfBlank = true},
@@ -325,9 +329,9 @@ TEST_F(Reports, NoPageIsMadeForWhatHasNoValues) {
                 .reportFooter = {.figures = {{.isInText = true}}}});
 }
 
-// Where a reader of the page sees at once which name belongs to which values.
+// Exported tables name each column as a reader of the page would, if the page makes the names clear.
 TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
-    // Key figures, each below its own name.
+    // The key figures in the report header have labels of their own, which don't name columns.
     expectList({.list = {{.section = "RH", .text = "Entries"},
                          {.section = "RH", .of = "N0", .total = "count", .top = 300},
                          {.section = "RH", .text = "Sum", .left = 3000},
@@ -338,14 +342,14 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.section = "PH", .text = "Debit", .left = 3000},
                          {.of = "T0"},
                          {.of = "N0", .left = 3000}}});
-    // A record in two lines.
+    // A record has two lines, and so have the headings.
     expectList({.list = {{.section = "PH", .text = "No.", .left = 500, .width = 500, .isRight = true},
                          {.section = "PH", .text = "Debit", .left = 3000},
                          {.section = "PH", .text = "Text", .top = 240},
                          {.of = "N0"},
                          {.of = "N1", .left = 3000},
                          {.of = "T0", .top = 240, .width = 2000}}});
-    // Its second line has more headings, which would suit the first as well with its unit.
+    // The second line has more headings, which would also fit the first line of the record with its unit.
     expectList({.list = {{.section = "PH", .text = "Amount", .width = 1300},
                          {.section = "PH", .text = "Town", .left = 1400, .width = 1300},
                          {.section = "PH", .text = "Name", .top = 240, .width = 800},
@@ -357,7 +361,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T1", .top = 240, .width = 800},
                          {.of = "N1", .left = 850, .top = 240, .width = 500},
                          {.of = "T2", .left = 1400, .top = 240, .width = 1300}}});
-    // Titles above the only headings, which are those of the first line.
+    // The only headings are those of the record's first line, and there are titles above them.
     expectList({.list = {{.section = "PH", .text = "Sales", .width = 4000, .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 7000, .isTitle = true},
                          {.section = "PH", .text = "Name", .top = 240, .width = 2000},
@@ -367,13 +371,13 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T2", .top = 240, .width = 2000},
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000},
                          {.of = "T4", .left = 7000, .top = 240, .width = 2000}}});
-    // A remark below the headings, with a line between.
+    // A remark stands below the headings, after an empty line.
     expectList({.list = {{.section = "PH", .text = "Name", .width = 2000},
                          {.section = "PH", .text = "Price", .left = 2100, .width = 2000},
                          {.section = "PH", .text = "All prices are without taxes, in EUR", .top = 600},
                          {.of = "T0", .width = 2000},
                          {.of = "N0", .left = 2100, .width = 2000}}});
-    // As many titles as headings.
+    // There are as many titles as headings.
     expectList({.list = {{.section = "PH", .text = "Phones", .width = 2000, .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 2100, .width = 2000, .isTitle = true},
                          {.section = "PH", .text = "Name", .top = 240, .width = 2000},
@@ -382,7 +386,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T1", .left = 2100, .width = 2000},
                          {.of = "T2", .top = 240, .width = 2000},
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000}}});
-    // Some room between the headings of two lines.
+    // There is some room between the two lines of headings.
     expectList({.list = {{.section = "PH", .text = "Name", .width = 2000},
                          {.section = "PH", .text = "Town", .left = 2100, .width = 2000},
                          {.section = "PH", .text = "Phone", .top = 320, .width = 2000},
@@ -391,7 +395,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T1", .left = 2100, .width = 2000},
                          {.of = "T2", .top = 240, .width = 2000},
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000}}});
-    // Titles of the page, and more headings in the group.
+    // The page header has titles, and the group header has headings, which are more.
     expectList({.list = {{.section = "PH", .text = "Sales", .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 5000, .isTitle = true},
                          {.section = "GH1", .text = "Name"},
@@ -403,7 +407,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "N1", .left = 3000},
                          {.of = "N2", .left = 4000},
                          {.of = "N3", .left = 5000}}});
-    // A total near a heading that is set in, and a unit behind the amount.
+    // A total begins near the indented heading of a column, and the amount has a unit behind it.
     expectList({.list = {{.section = "PH", .text = "Name", .width = 2200},
                          {.section = "PH", .text = "Town", .left = 2700, .width = 2200},
                          {.section = "PH", .text = "Amount", .left = 5000, .width = 2050, .isRight = true},
@@ -412,14 +416,14 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "N0", .left = 5000, .width = 1500},
                          {.text = "EUR", .left = 6550, .width = 500},
                          {.section = "RF", .of = "N1", .total = "count", .left = 2800, .width = 1500}}});
-    // A subreport above a value of the next line.
+    // A subreport stands above a value in the next line of the record.
     expectList({.list = {{.section = "PH", .text = "#T0"},
                          {.section = "PH", .text = "#N1", .left = 2600},
                          {.section = "PH", .text = "#N2", .left = 2600, .top = 240},
                          {.of = "T0"},
                          {.of = "N1", .left = 2600, .isInList = true},
                          {.of = "N2", .left = 2600, .top = 240}}});
-    // The total of two groups.
+    // The list shows only the totals of two groups, and no records.
     expectList({.list = {{.section = "RH", .text = "#N0", .left = 2200},
                          {.section = "GH1", .of = "Kind"},
                          {.section = "GH2", .of = "Town", .left = 1000},
@@ -438,14 +442,14 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.section = "GH1", .of = "Kind", .left = 700},
                          {.of = "N0", .width = 2300},
                          {.of = "T1", .left = 2550}}});
-    // A value behind a word.
+    // A text object shows a value behind a word.
     expectList({.list = {{.section = "PH", .text = "#T0", .width = 600},
                          {.section = "PH", .text = "#N1", .left = 1950},
                          {.section = "GH1", .text = "Kind:", .width = 700},
                          {.section = "GH1", .of = "Kind", .left = 700},
                          {.text = "~", .of = "T0", .width = 1800},
                          {.of = "N1", .left = 1950}}});
-    // A further section of the details, with a total that is as wide as the amount and its unit.
+    // The second section of the details has a sum, which is as wide as the amount and its unit.
     expectList({.list = {{.section = "PH", .text = "#N0", .left = 600, .width = 1800, .isRight = true},
                          {.section = "PH", .text = "#N1", .left = 2850},
                          {.of = "N0", .left = 600, .width = 1550},
@@ -453,7 +457,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "N1", .left = 2850},
                          {.section = "D2", .text = "Sum", .width = 600},
                          {.section = "D2", .of = "N2", .left = 600, .width = 2000}}});
-    // Three lines, of which the last has most headings, in the places of those of the second.
+    // The headings of the third line would also fit the second line, which has a value without a heading.
     expectList({.list = {{.section = "PH", .text = "#N0"},
                          {.section = "PH", .text = "#T1", .top = 240},
                          {.section = "PH", .text = "#T3", .top = 480},
@@ -463,14 +467,14 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "N2", .left = 1500, .top = 240},
                          {.of = "T3", .top = 480},
                          {.of = "N4", .left = 1500, .top = 480}}});
-    // A heading that ends with the unit names the amount.
+    // The heading is aligned with the end of the unit, but names the amount.
     expectList({.list = {{.section = "PH", .text = "#N1", .left = 1200, .width = 2300, .isRight = true},
                          {.of = "N1", .left = 1200, .width = 1850},
                          {.of = "Unit", .left = 3050, .width = 450}}});
 }
 
 TEST_F(Reports, LooksKeepHeadingsInSeveralLinesAboveTheirValues) {
-    // The second line is fuller.
+    // The second line has more values than the first.
     expectLaws({.list = {{.section = "PH", .text = "#N0"},
                          {.section = "PH", .text = "#T1", .left = 2400},
                          {.section = "PH", .text = "#T2", .top = 240, .width = 600},
@@ -481,7 +485,7 @@ TEST_F(Reports, LooksKeepHeadingsInSeveralLinesAboveTheirValues) {
                          {.of = "T2", .top = 240, .width = 1500},
                          {.of = "N3", .left = 1550, .top = 240, .width = 2350},
                          {.of = "N4", .left = 4000, .top = 240}}});
-    // A few values have headings.
+    // Only a few values have headings.
     expectLaws({.list = {{.of = "T1", .left = 2600, .width = 1900},
                          {.section = "GH1", .text = "#N2", .left = 4550},
                          {.section = "GH1", .text = "#T4"},
@@ -531,7 +535,7 @@ TEST_F(Reports, LooksKeepTheOrderOfValuesWhereAnotherLineIsFuller) {
                          {.text = "EUR", .left = 8350, .top = 240}}});
 }
 
-TEST_F(Reports, LooksStayWhereTotalsStandFarFromTheirValues) {
+TEST_F(Reports, LooksAppliedAgainMoveNothingWhereTotalsAreFarFromTheirValues) {
     expectLaws({.list = {{.of = "N4"},
                          {.of = "N5", .top = 240},
                          {.of = "N6", .left = 4900},
@@ -541,16 +545,15 @@ TEST_F(Reports, LooksStayWhereTotalsStandFarFromTheirValues) {
                          {.section = "GF1", .of = "N6", .total = "count", .left = 10250}}});
 }
 
-// Some always, and as many as there is time for where somebody looks for faults: REPORT_SEEDS="1000 50" tries
-// those from 1000 to 1049, and FUZZ_SECONDS sets an end. With REPORT_SERVERS, PostgreSQL and MariaDB read the
-// same rows.
+// Tries a few seeds, or those in REPORT_SEEDS: "1000 50" stands for 1000 to 1049. FUZZ_SECONDS limits the
+// time. With REPORT_SERVERS, PostgreSQL and MariaDB read the same rows.
 TEST_F(Reports, FromSeedsObeyAllLaws) {
     unsigned first = 2, count = 4;
     if (const char* const seeds = std::getenv("REPORT_SEEDS")) std::istringstream(seeds) >> first >> count;
     const char* const seconds = std::getenv("FUZZ_SECONDS");
     const auto end =
         std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 1'000'000);
-    // What is loaded now is there in all processes.
+    // Tries an empty report first, so that the child processes have all modules loaded.
     tryHere({}, laws, TempFolder(inMemory), [](const std::string& fault) { EXPECT_EQ(fault, ""); });
     std::map<std::string, int> kinds;
     for (unsigned seed = first; seed - first < count && std::chrono::steady_clock::now() < end; ++seed) {

@@ -1,4 +1,4 @@
-// What exported files and pages show, figure by figure.
+// The values that exported files and pages show for each figure.
 #pragma once
 
 #include <varnock.h>
@@ -11,19 +11,19 @@
 
 namespace varnock::reports {
 
-// Walks over the parts of a text.
+// A cursor that moves through a text from mark to mark.
 class Reader {
 public:
     explicit Reader(std::string text) : text_(std::move(text)) {}
 
-    // To behind the next `mark`, unless `end` comes first.
+    // Moves behind the next `mark`. Returns false if there is none, or if `end` comes first.
     bool skipTo(std::string_view mark, std::string_view end = {}) {
         const std::size_t found = text_.find(mark, at_);
         if (found == std::string::npos || (!end.empty() && text_.find(end, at_) < found)) return false;
         at_ = found + mark.size();
         return true;
     }
-    // Up to the next `mark`, and behind it.
+    // Returns the text up to the next `mark`, and moves behind that.
     std::string until(std::string_view mark) {
         const std::size_t start = at_;
         return skipTo(mark) ? text_.substr(start, at_ - mark.size() - start) : "";
@@ -54,7 +54,8 @@ inline std::string nameOfPicture(const std::string& bytes) {
     return "picture " + std::to_string(std::hash<std::string>()(bytes) % 10000);
 }
 
-// In XML, which is made record by record: the values themselves, or as they are shown.
+// Returns the figures of an XML export, which is made record by record: the values themselves, or formatted
+// ones if `asShown`.
 inline Figures figuresOfXml(const std::string& xml, bool asShown = false) {
     Figures figures;
     const char* const mark = asShown ? "<FormattedValue>" : "<Value>";
@@ -88,7 +89,7 @@ inline Figures figuresOfXml(const std::string& xml, bool asShown = false) {
     return figures;
 }
 
-// All values in the order of texts, without blanks.
+// The values of a file. `sorted` makes those of different formats comparable.
 using Values = std::vector<std::string>;
 inline Values sorted(Values values) {
     std::erase(values, "");
@@ -103,7 +104,7 @@ inline Values valuesOfXml(const std::string& xml, bool asShown) {
     return sorted(values);
 }
 inline Values wordsOf(std::string text) {
-    // The first three stand around what is read from the right, or within that from the left.
+    // The first three are invisible marks for the direction of writing.
     for (const char* mark : {"\u202a", "\u202b", "\u202c", "\n", "\f", "<", ">"}) replaceAll(text, mark, " ");
     Values words;
     for (Reader reader(text + " "); !reader.isAtEnd();) words.push_back(reader.until(" "));
@@ -143,7 +144,8 @@ inline Values valuesOfTable(const std::string& text, char separator) {
     return sorted(values);
 }
 
-// In pages as HTML, where each figure has its own distance from the left. Nobody sees those without text.
+// Returns the figures of an HTML export, which is made from pages: the distance from the left identifies a
+// figure. Leaves out empty ones.
 inline Figures figuresOfPages(const std::string& html) {
     const auto placeAt = [](const Reader& reader) {
         return static_cast<int>(std::lround(reader.number() * 20) - margin) / figureWidth;
@@ -164,7 +166,7 @@ inline Figures figuresOfPages(const std::string& html) {
         const std::string classes = "_" + reader.until("\"");
         reader.skipTo(">");
         std::string text;
-        // Each line may be in one of its own.
+        // Each line of a text may have a <div> of its own.
         for (int open = 1; open > 0; --open) {
             const std::string part = reader.until("</div>");
             for (Reader inner(part); inner.skipTo("<div");) ++open;

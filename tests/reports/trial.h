@@ -1,4 +1,4 @@
-// What all laws use: a described report that they print, and functions that compare what it shows.
+// The report that a law is tried with, and functions that compare what reports show.
 #pragma once
 
 #include <filesystem>
@@ -9,10 +9,10 @@
 
 namespace varnock::reports {
 
-// A described report with its rows, and what laws do with it.
+// A report that is made from a design, with its database and the functions that laws use.
 class Trial {
 public:
-    // What is seen of a report: what it shows record by record, and on its pages.
+    // What a report shows, record by record and on its pages.
     struct Print {
         Figures records, pages;
     };
@@ -21,8 +21,8 @@ public:
         : design(described), folder(in), answers(folder.path("rows.db"), described) {}
 
     AddTable tables() const;
-    host::Report report() const;  // as a host would make it
-    // While it lives, the database is gone.
+    host::Report report() const;  // makes it by the calls of a host
+    // A guard that removes the database as long as it exists.
     class Away {
     public:
         explicit Away(const Trial& trial) : file_(trial.folder.path("rows.db")) {
@@ -34,7 +34,7 @@ public:
         std::string file_;
     };
 
-    // They go with the records.
+    // Sets the parameters that have no value, because discarding the records discards values, too.
     static void giveParameters(host::Report to);
     std::string exported(host::Report what, host::QVExportFormatType format) const;
     Print print(host::Report what);
@@ -43,7 +43,7 @@ public:
         history.clear();
         random_.seed(static_cast<unsigned>(design.chance));
     }
-    // As it is printed at first.
+    // Returns what a new report shows.
     const Print& expected() {
         if (!expected_) expected_ = print(report());
         return *expected_;
@@ -53,7 +53,7 @@ public:
     const Design& design;
     const TempFolder folder;
     const Answers answers;
-    std::string history;  // what a law has done until now
+    std::string history;  // the steps of the current law, which a failure prints
 
 private:
     std::mt19937 random_;
@@ -62,7 +62,7 @@ private:
 
 void expectSame(const char* what, const Figures& shown, const Figures& expected);
 void expectSame(const char* what, const Trial::Print& shown, const Trial::Print& expected);
-// Without the figures that the order of reading decides.
+// Removes the figures that depend on the order of reading.
 Figures withoutCounts(const Design& design, Figures figures);
 void expectSameButCounts(const Design& design, const char* what, const Trial::Print& shown,
                          const Trial::Print& expected);
