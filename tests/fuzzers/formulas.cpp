@@ -1,4 +1,4 @@
-// Compiles any text as a formula, and runs it. The first letter chooses the syntax: "b" is the second.
+// Compiles any text as a formula, and runs it. The first letter chooses the syntax: "b" stands for Basic.
 #include "platform/text/code_page.h"
 #include "support/formula_fixture.h"
 

@@ -1,4 +1,4 @@
-// Shows any value as text that is HTML, and reads it as XML.
+// Reads any text as HTML and as XML.
 #include "model/text/html_reader.h"
 #include "model/text/text_style.h"
 #include "platform/markup/xml_document.h"

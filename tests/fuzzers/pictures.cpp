@@ -1,4 +1,4 @@
-// Reads any bytes as a picture, and draws it. The paper must take ink afterwards, too.
+// Reads any bytes as a picture, and draws it. Other drawings on the same paper must still work afterwards.
 #include <cstdlib>
 
 #include "platform/com/stock_objects.h"

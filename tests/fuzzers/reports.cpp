@@ -1,4 +1,4 @@
-// Opens altered report files as a server would, and does with them what it can.
+// Opens altered report files as a server would, and exports and saves them.
 #include <varnock.h>
 
 #include "support/altered_files.h"
@@ -10,7 +10,8 @@ namespace {
 
 using namespace host;
 
-// What fails is an answer. Only crashes, hangs and huge allocations are faults.
+// Ignores errors, which are a sound answer to a damaged file. Only crashes, hangs and huge allocations are
+// faults.
 template <class Step>
 void attempt(Step&& step) {
     try {
@@ -19,7 +20,7 @@ void attempt(Step&& step) {
     }
 }
 
-// The folder of the report, and the database that it names.
+// Returns the folder for the altered report, with the database that the reports refer to.
 const TempFolder& reportFolder() {
     static const TempFolder folder;
     static const std::string made =
@@ -71,7 +72,7 @@ extern "C" std::size_t LLVMFuzzerCustomMutator(std::uint8_t* data, std::size_t s
         bytes.resize(length + 100);
         bytes.resize(LLVMFuzzerMutate(reinterpret_cast<std::uint8_t*>(bytes.data()), length, bytes.size()));
     };
-    // The oldest report files are no compound ones.
+    // Alters the bytes without their structure if this isn't a compound file, as the oldest reports aren't.
     if (failed(alterFile(folder.write("altered.rpt", {reinterpret_cast<const char*>(data), size}), random,
                          alterBytes)))
         return LLVMFuzzerMutate(data, size, maxSize);

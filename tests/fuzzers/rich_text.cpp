@@ -1,4 +1,4 @@
-// Shows any value as text that is RTF, whole and without what no page shows.
+// Reads any text as RTF, before and after the removal of groups that no page shows.
 #include "model/text/rich_text_content.h"
 #include "platform/markup/rich_text_groups.h"
 #include "platform/text/code_page.h"

@@ -9,7 +9,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     folder.write("settings.ini", {reinterpret_cast<const char*>(data), size});
     SettingsFile settings(folder.path("settings.ini"));
     const SettingsFile::Value value = CString(u"a \"b\" \\n");
-    // What was written is read again, whatever stands around it.
+    // A value must be found again after it was written, whatever else the file contains.
     if (!settings.write(u"Section\\Inner", u"Name", value) ||
         settings.value(u"section\\inner", u"name") != value)
         std::abort();
