@@ -1,4 +1,5 @@
-// A module that offers one class to programs that know its id. Its objects answer IUnknown and nothing else.
+// A module that offers one class to programs that know its id. Its objects support only IUnknown and
+// IClassFactory.
 #include "platform/com/dispatch.h"
 
 namespace varnock {

@@ -1,4 +1,5 @@
-// Writes a word for each record or page, and reads the finished file back. Tests steer it.
+// An export module that tests control. It writes a word for each record or page, and reads the finished file
+// back.
 #include "../support/export_probe.h"
 
 #include <algorithm>
@@ -26,7 +27,7 @@ ExportText disguised(Text text) {
     return reinterpret_cast<ExportText>(text);
 }
 
-// A narrow file name behind its block.
+// Export options, followed by a file name with one byte per character.
 struct NarrowOptions {
     ExportFileOptions block;
     char name[1024];

@@ -1,4 +1,4 @@
-// A manager with two libraries, whose functions show what they are given.
+// A manager with two function libraries, whose functions return what they are given in another form.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -11,7 +11,7 @@ namespace {
 using Body = int32_t(FXCall&);
 
 int32_t twice(FXCall& call) {
-    // Whoever passes an amount passes currency.
+    // Fails unless the amount arrives as currency, and the job has the handle of the test's records.
     if (call.arguments->type != fxCurrency || call.job != 77) return fxMessage;
     call.result->number = call.arguments->values->number * 2;
     return fxDone;
@@ -20,19 +20,19 @@ int32_t twice(FXCall& call) {
 int32_t glue(FXCall& call) {
     std::string joined;
     for (int i = 0; i < call.arguments->elementCount; ++i) joined += call.arguments->values[i].text;
-    // Without its closing zero when there is no room for it.
+    // Writes no terminating zero if the text fills its room, as faulty functions may do.
     std::memcpy(call.result->text, joined.data(), std::min<std::size_t>(joined.size(), call.textSize));
     return fxDone;
 }
 
-// Opens the range on the sides on which it was closed, and the other way round.
+// Excludes the bounds that the given range includes, and includes those that it excludes.
 int32_t turn(FXCall& call) {
     std::copy_n(call.arguments->values, 2, call.result);
     *call.rangeFlags = *call.arguments->rangeFlags ^ (fxWithoutUpper | fxWithoutLower);
     return fxDone;
 }
 
-// The numbers from 1 on; claims to have written them all.
+// Returns the numbers from 1 on, and claims to have written all of them, even if there was room for fewer.
 int32_t countUp(FXCall& call) {
     const int count = static_cast<int>(call.arguments->values->number / 100);
     for (int i = 0; i < std::min<int>(count, call.elementCount); ++i) call.result[i].number = (i + 1) * 100.0;

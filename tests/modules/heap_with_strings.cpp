@@ -1,4 +1,4 @@
-// A heap module that itself needs the heap while it is loaded.
+// A heap module that allocates memory with the library's own function while it is being loaded.
 #include "platform/memory/heap.h"
 
 #include "heap.cpp"

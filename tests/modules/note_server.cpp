@@ -1,5 +1,5 @@
-// A program whose objects are short notes. A note's picture is as wide as its text is long. Two classes are
-// served, as by two versions of a program that read each other's notes.
+// A server of embedded objects, which are short notes. A note's picture is as wide as its text is long. The
+// server has two classes, like two versions of a program that can read each other's notes.
 #include <algorithm>
 #include <fstream>
 #include <iterator>
@@ -59,7 +59,7 @@ public:
         out->bitmap = GlobalBlock::copyOf(bitmap.written());
         return S_OK;
     }
-    // 0 lets the note grow, 1 ends its program, others are unknown.
+    // Verb 0 adds a letter to the note, verb 1 closes its program, and all others are unknown.
     HRESULT DoVerb(LONG verb) override {
         if (verb != 0 && verb != 1) return E_INVALIDARG;
         if (verb == 0) text_ += '!';

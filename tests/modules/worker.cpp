@@ -1,4 +1,4 @@
-// Calls back whoever calls it, on the thread on which it runs.
+// A module that calls the given function on the thread on which it is called itself.
 extern "C" [[gnu::visibility("default")]] int Work(int (*function)(void*), void* argument) {
     return function(argument);
 }

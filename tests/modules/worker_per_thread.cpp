@@ -5,7 +5,7 @@
 extern "C" {
 #pragma GCC visibility push(default)
 
-// How often threads began and ended their use.
+// How many threads have begun and ended their use of this module.
 std::atomic<int> testBegun{0};
 std::atomic<int> testEnded{0};
 
