@@ -12,7 +12,8 @@ namespace {
 struct BurstingCase {
     TextView selection;
     BurstingResult result;
-    // What the masks must say; for an exact result, that is what the formula does.
+    // Whether the indexes must mark the row. For an exact result, they mark the rows that the formula
+    // selects.
     bool (*isMarked)(const SavedRow&);
 };
 
@@ -39,7 +40,7 @@ const BurstingCase burstingCases[] = {
      [](const SavedRow& row) { return isCity(row, u"City 7"); }},
     {u"{@Label} = 'label 4711' or {Orders.City} = 'City 1'", BurstingResult::exact,
      [](const SavedRow& row) { return row.label == u"label 4711" || isCity(row, u"City 1"); }},
-    // A null amount would stop the formula before it got to the city.
+    // A null amount stops the formula before it compares the city, so it never selects such a row.
     {u"{Orders.Amount} = 5 or {Orders.City} = 'City 1'", BurstingResult::necessary,
      [](const SavedRow& row) { return row.amount && (row.amount == 500 || isCity(row, u"City 1")); }},
     {u"{Orders.City} = 'City 1' and ({Orders.Region} = 'North' or {Orders.Amount} > 1)",
@@ -74,13 +75,13 @@ void checkBurstingCases(SavingReport& document, const std::vector<SavedRow>& row
 
 }  // namespace
 
-TEST(BurstingIndexes, AnswerSelectionsAsFarAsTheyCanBeTrusted) {
+TEST(BurstingIndexes, SelectRecordsAndTellWhetherTheResultIsExact) {
     const auto document = SavingReport::create();
     for (const auto column : {SavingReport::region, SavingReport::city, SavingReport::amount,
                               SavingReport::notes, SavingReport::label})
         document->report().burstingFields().add(
             std::make_unique<RDBurstingField>(&document->fieldOf(column)));
-    // So many labels that their index is spilled several times.
+    // Adds so many labels that their index is written to disk several times.
     const std::vector<SavedRow> rows = fillSorted(*document, 5000);
     checkBurstingCases(*document, rows);
 

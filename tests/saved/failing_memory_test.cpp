@@ -1,10 +1,10 @@
-// Saving records when memory ends for a moment, on other threads than the test's.
+// Tests in which a thread of the library runs out of memory for a moment while records are saved.
 #include "support/failing_memory.h"
 #include "sample_rows.h"
 
 namespace varnock {
 
-TEST(SavedRecords, ThatMemoryWasTooShortForLeaveTheNextOnesSound) {
+TEST(SavedRecords, FailOrAreCompleteWhenMemoryRunsOut) {
     const std::vector<SavedRow> rows = sampleRows(6000);
     const std::vector<SavedRow> expected = [] {
         const auto document = SavingReport::create();

@@ -1,4 +1,5 @@
-// Rows with all that is awkward to keep: nulls, equal keys in other letter cases, long texts and memos.
+// Rows with values that are difficult to store: nulls, equal keys in different letter case, long texts and
+// memos.
 #pragma once
 
 #include <random>
@@ -21,7 +22,8 @@ inline std::vector<SavedRow> sampleRows(DWORD count) {
         SavedRow& row = rows[number];
         if (random() % 9 != 0) row.region = CString(regions[random() % std::size(regions)]);
         row.city = numberedName(u"City ", random() % 40);
-        // These differ only beyond the end of their slot.
+        // Long cities begin with the same 300 letters, so they differ only behind the end of their slot in
+        // the record.
         if (random() % 25 == 0) row.city = paddedText(row.city, 300);
         if (random() % 7 != 0) row.amount = 100.0 * static_cast<double>(random() % 900);
         if (random() % 3 != 0)
@@ -38,7 +40,7 @@ inline int compareRegions(const SavedRow& first, const SavedRow& second,
     return compare(*first.region, *second.region);
 }
 
-// Sorts the document's records by region and falling city, and answers the rows in that order.
+// Fills the document with sample rows, sorted by region and descending city. Returns the rows in that order.
 inline std::vector<SavedRow> fillSorted(SavingReport& document, DWORD count) {
     document.sortBy(document.keysOf({{SavingReport::region, QVSortDirection::ascending},
                                      {SavingReport::city, QVSortDirection::descending}}));
@@ -52,7 +54,7 @@ inline std::vector<SavedRow> fillSorted(SavingReport& document, DWORD count) {
     return rows;
 }
 
-// Leaves in view and rows only those with an amount below the limit.
+// Selects only the records with an amount below `limit`, and removes all others from `rows`.
 inline void selectCheaperThan(double limit, SavingReport& document, std::vector<SavedRow>& rows) {
     const auto isCheap = [limit](const SavedRow& row) { return row.amount && *row.amount < limit; };
     document.view.clearRecordFilter();
@@ -66,7 +68,7 @@ inline void selectCheaperThan(double limit, SavingReport& document, std::vector<
     std::erase_if(rows, std::not_fn(isCheap));
 }
 
-// Sorts the stored batches anew by amount, and answers all of the sample rows in that order.
+// Sorts the stored batches again, by amount, and returns all sample rows in that order.
 inline std::vector<SavedRow> sortAgainByAmount(SavingReport& document) {
     document.sortBy(document.keysOf({{SavingReport::amount, QVSortDirection::ascending}}));
     document.view.clearSortIndex();

@@ -14,7 +14,7 @@ class SavedDataFile : public testing::Test {
 protected:
     ~SavedDataFile() override { registry::setFile({}); }
 
-    // A file with sorted and selected records.
+    // Saves a report with sorted and selected records, and returns these records.
     std::vector<SavedRow> writeReport(DWORD count) {
         const auto document = SavingReport::create();
         std::vector<SavedRow> rows = fillSorted(*document, count);
@@ -55,7 +55,7 @@ TEST_F(SavedDataFile, TheOpenReportAndEachFileReadAfterAnyOrderOfSaves) {
             EXPECT_TRUE(save == withoutData ? testing::AssertionResult(!saved->records) : saved->shows(rows))
                 << save;
         }
-        // Only now, so that the saves found batches that had never been read.
+        // Reads the open report only now, so that the saves had to copy batches that had never been read.
         EXPECT_TRUE(document->shows(rows));
     } while (std::ranges::next_permutation(saves).found);
 }
@@ -106,7 +106,7 @@ TEST_F(SavedDataFile, ASaveIntoItsOwnStorageLeavesTheRecordsWhereTheyAre) {
         ASSERT_EQ(document->saveToGivenStorage(storage.get(), true), errors::none);
         EXPECT_TRUE(recordStreamsOf(*storage) == before);
 
-        // The container then moves the report into another storage.
+        // Moves the report into another storage, as a program does that contains it as an embedded object.
         CountedPtr<IStorage> other;
         ASSERT_EQ(StgCreateDocfile(folder_.text("other.rpt"), stgm::create | ownReadWrite, other.out()),
                   S_OK);
@@ -118,12 +118,12 @@ TEST_F(SavedDataFile, ASaveIntoItsOwnStorageLeavesTheRecordsWhereTheyAre) {
     EXPECT_TRUE(SavingReport::open(path_)->shows(rows));
 }
 
-TEST_F(SavedDataFile, AKeyThatWasSetSinceEnciphersEveryStream) {
+TEST_F(SavedDataFile, AKeyThatIsSetLaterEncryptsEveryStream) {
     const std::vector<SavedRow> rows = writeReport(1200);
     const std::string_view names[] = {"SavedRecordsStream",    "MemoValuesStream",     "FormulaRecordsStream",
                                       "DatabaseSpilledFields", "FormulaSpilledFields", "DataViewSortIndex",
                                       "DataViewRecordFilter"};
-    // How everything that is only compressed begins.
+    // Whether the stream is compressed but not encrypted. All such streams begin with these bytes.
     const auto isPlain = [&](std::string_view name) { return streamOf(path_, name).starts_with("\x78\x5E"); };
     for (const std::string_view name : names) EXPECT_TRUE(isPlain(name)) << name;
 
@@ -142,7 +142,8 @@ TEST_F(SavedDataFile, AlteredDataGivesAnErrorOrRecordsThatCanBeRead) {
     int refused = 0;
     for (const auto& [name, content] : contentsOf(*storageOf(path_))) {
         if (!name.ends_with('l')) continue;
-        // Every byte of the directory; the rest is compressed, and all its bytes are alike.
+        // Alters every byte of the directory. The other streams are compressed, so a few of their bytes are
+        // enough.
         const std::size_t step = name.starts_with("DataSourceManager") ? 1 : content.size() / 5 + 1;
         for (std::size_t at = 0; at < content.size(); at += step) {
             const CString altered = folder_.write("altered.rpt", whole);
@@ -157,8 +158,8 @@ TEST_F(SavedDataFile, AlteredDataGivesAnErrorOrRecordsThatCanBeRead) {
     EXPECT_GT(refused, 100);
 }
 
-// Before batches were compressed one by one, each stream was a single piece, memos had places in one row of
-// bytes, and the records held their order themselves.
+// A former format of saved records, in which each stream was compressed as a whole, memos followed each other
+// without batches, and the records came with their own sort index.
 struct OlderForm {
     WORD format;
     bool isImploded;
@@ -236,7 +237,7 @@ TEST_P(OlderStreams, AreReadOnFirstUseWithTheirKeyAndSavedInThePresentForm) {
     ASSERT_EQ(document->context->getSubStorageCache().closeAll(), errors::none);
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     ASSERT_EQ(saveRecord(stream, {.tag = 44}, [](RecordFields& keys) { keys.spare16(); }), errors::none);
-    // The directory of imploded streams ends before their offsets.
+    // A directory of imploded streams is shorter than a present one, because it contains no offsets.
     const auto shortDirectory = [&](RecordFields& fields) {
         const auto putWords = [&](std::initializer_list<DWORD> values) {
             for (DWORD value : values) fields.int16(value);

@@ -50,7 +50,8 @@ TEST(Compaction, KeepsTheLongestTextOfEachSlotAndTellsFilesHowItMovedTheRest) {
 }
 
 TEST(SavedRecords, ComeBackInTheOrderOfTheirKeysAndOtherwiseOfTheirArrival) {
-    // No batch, one that stays in memory, one that is just full, many, and more than are ordered together.
+    // The counts make no batch, one that stays in memory, one that is just full, many, and more than are
+    // merged at a time.
     for (const DWORD count : {0u, 1u, 40u, 503u, 504u, 5000u, 20000u}) {
         const auto document = SavingReport::create();
         EXPECT_TRUE(document->shows(fillSorted(*document, count))) << count;
@@ -96,7 +97,7 @@ TEST(SavedRecords, TooLongToBeInMemoryTogetherAreReadInAnyOrder) {
     }
 }
 
-TEST(SavedRecords, AreMoreThanFilesCanCountInSmallBatches) {
+TEST(SavedRecords, MayFillMoreBatchesThanFilesCanCount) {
     const auto document = SavingReport::create();
     KindEntryTable streams(*document->context);
     RecordBatchStore store(streams, {.recordSize = sizeof(DWORD), .capacity = 1}, {});
@@ -122,7 +123,8 @@ TEST(SavedRecords, ABatchThatIsBeingSortedIsReadInItsFinalOrder) {
         ASSERT_EQ(document->records->addRecord(record), errors::none);
         const BatchPlace newest = document->records->locateRecord(number);
         if (newest.index > 2) continue;
-        // The first records of the open batch, and of the one that has just gone to the thread.
+        // Reads the first record of the open batch, and that of the batch before, which another thread may be
+        // sorting.
         for (WORD back = 0; back <= std::min<WORD>(newest.batch, 1); ++back) {
             record.forgetRecord();
             ASSERT_EQ(document->records->fetchRecordAt({static_cast<WORD>(newest.batch - back), 0}, record),
@@ -149,7 +151,7 @@ TEST(SavedRecords, GetNewFormulaValuesWithoutLosingTheirOrder) {
     EXPECT_TRUE(document->shows(rows));
 }
 
-TEST(SavedRecords, WhatTheThreadCouldNotWriteIsTriedAgainAtTheEnd) {
+TEST(SavedRecords, AreWrittenAtTheEndIfTheThreadCouldNot) {
     std::vector<SavedRow> rows(
         4000, {.region = CString(u"A region"), .city = {}, .amount = {}, .notes = {}, .label = {}});
     for (std::size_t number = 0; number < rows.size(); ++number) rows[number].amount = number;
