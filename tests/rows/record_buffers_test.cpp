@@ -44,7 +44,7 @@ protected:
     }
     ErrorNumber loadLongValue(DSRecordValueCache& wanted, const FieldPlace& place) override {
         DSMemoBlobValue value(place.type);
-        // Of an odd size, and without an end.
+        // The long value has an odd number of bytes and no terminating zero.
         value.setSource(5, [this](std::span<BYTE> room) {
             ++loads;
             std::ranges::copy(std::array<BYTE, 5>{'h', 0, 'i', 0, 0}, room.begin());

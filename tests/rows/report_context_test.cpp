@@ -22,7 +22,7 @@ TEST_F(ReportContextTest, TheWholeReportHasItsSectionsInTheOrderOfPrinting) {
         EXPECT_EQ(context->sections(), report().sections());
         EXPECT_EQ(context->getLevelState(3), report().getDetailArea());
         EXPECT_EQ(context->fields().getFields(FieldKind::database).size(), 4u);
-        // Plain groups need no formula for their order.
+        // Groups in ascending order need no formula to sort them.
         EXPECT_TRUE(context->fields().getFields(FieldKind::formula).empty());
     }
     EXPECT_EQ(context->getLevelSection(AreaPairKind::group, 0, 1, false),
@@ -88,7 +88,7 @@ TEST(StatusSinks, ProgressStaysWithinItsTotalAndIsReadableWhilePolling) {
     EXPECT_EQ(sink->status().text, u"3 of 70000");
 }
 
-TEST(StatusSinks, WithoutAUserPartOfTheDataIsNotUsed) {
+TEST(StatusSinks, WithoutAUserIncompleteDataIsNotUsed) {
     EXPECT_FALSE(askUseDataReadSoFar());
 }
 

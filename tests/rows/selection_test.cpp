@@ -26,7 +26,8 @@ std::string describeBound(const RangeBound& bound) {
     return text.str() + (bound->inclusive ? "" : "!");
 }
 
-// "Amount 7: 10 20!" is a condition of kind 7 whose second bound is excluded.
+// Returns the conditions as text: "Amount 7: 10 20!" is a condition of kind 7, whose second bound is
+// excluded.
 std::string describeNode(const SelectionNode* node) {
     if (!node) return "all";
     if (node->kind == SelectionNode::Kind::alwaysFalse) return "none";
@@ -54,7 +55,8 @@ protected:
         report.setCaseInsensitiveCompare(StringComparison::ignoreCase);
     }
 
-    // Whether it is exact.
+    // Translates the formula `text` into conditions. Returns whether they select exactly the records that the
+    // formula selects.
     bool analyze(const CString& text, const ParameterLookup& parameters = {}) {
         selection.setFormulaText(text, QVFormulaSyntax::varnock);
         EXPECT_EQ(selection.compile(), errors::none) << narrow(text);
@@ -62,7 +64,8 @@ protected:
         return analyzeSelectionFormula(selection, parameters, tree);
     }
 
-    // As a database would decide: no comparison with a null holds.
+    // Whether a database would select the current record by these conditions: no comparison with a null is
+    // true.
     bool passes(const SelectionNode& node) {
         const auto passesChild = [this](const SelectionNode& child) { return passes(child); };
         if (node.kind == SelectionNode::Kind::allOf) return std::ranges::all_of(node.children, passesChild);
@@ -70,7 +73,7 @@ protected:
             return std::ranges::any_of(node.children, passesChild);
         const void* value = valueOf(*node.condition.field());
         if (!node.condition.hasFieldReference()) return node.condition.passes(value);
-        // Amounts are compared with units only.
+        // Replaces the fields in the bounds by their values. The only such field is Orders.Units.
         std::vector<RangeBound> bounds = node.condition.bounds();
         for (RangeBound& bound : bounds) {
             if (!bound || !bound->otherField) continue;
@@ -161,7 +164,7 @@ TEST_F(SelectionPushDownTest, ParametersStandForTheirValues) {
     EXPECT_TRUE(analyze(u"{Orders.Amount} = {?amounts}"));
 }
 
-TEST_F(SelectionPushDownTest, AFieldWithOneValueTakesNoMoreWorkForThousandsThatItMayHave) {
+TEST_F(SelectionPushDownTest, AConditionOnOneValueStaysCheapBesideThousandsOfValues) {
     ParameterSettings settings;
     settings.name = u"chosen";
     settings.valueType = ValueType::number;
@@ -173,7 +176,7 @@ TEST_F(SelectionPushDownTest, AFieldWithOneValueTakesNoMoreWorkForThousandsThatI
         const double stored = amount * 100;
         given.addValue(&stored);
     }
-    // As each subreport has one.
+    // Uses a copy of the values, as each subreport does.
     const DSPromptingVarValue copy(given);
     EXPECT_EQ(copy.getValueDataAt(4999), given.getValueDataAt(4999));
     const auto lookUp = [&](const RDPromptingVarFieldDefinition&) { return &copy; };
@@ -240,7 +243,8 @@ TEST_F(SelectionPushDownTest, WhatADatabaseCannotDoIsDropped) {
     EXPECT_FALSE(tree.adaptToDatabase(true, true));
     EXPECT_TRUE(tree.adaptToDatabase(false, false));
     EXPECT_EQ(describeNode(tree.root()), "(Amount 3: 5! and Region 7: b b)");
-    // A null amount is read as 0, which is below 5.
+    // Nulls are now read as defaults, so the condition on amounts is dropped: a null amount is 0, which is
+    // below 5.
     analyze(formula);
     EXPECT_TRUE(tree.adaptToNullConversion({.databaseNulls = true}));
     EXPECT_EQ(describeNode(tree.root()), "((City 7: a a or Units 7: 1 1) and Region 7: b b)");
@@ -294,7 +298,7 @@ TEST_F(SelectionPushDownTest, ConditionsLoseNoRecordAndExactOnesAddNone) {
     EXPECT_GT(exactOnes, 500);
 }
 
-TEST_F(SelectionPushDownTest, SetsChooseWidenAndCloseTheirDates) {
+TEST_F(SelectionPushDownTest, RangeSetsIntersectUniteAndRoundDates) {
     RDFieldDefinition& date = document->field(u"Orders.Date");
     const auto day = [](LONG number, bool inclusive = true) {
         return BoundValue(ValueType::date, &number, inclusive);

@@ -14,7 +14,7 @@
 namespace varnock {
 namespace {
 
-// Values of one type in ascending order; those in one inner list are equal.
+// Values of one type in ascending order. Each inner list contains values that are equal.
 struct OrderedValues {
     const char* name;
     ValueType type;
@@ -120,7 +120,7 @@ TEST(ValueOrder, ComparingAndSortKeysGiveOneOrder) {
             for (const ValueCopy& value : values.ranks[rank]) ranked.emplace_back(rank, value.get());
         }
         for (const QVSortDirection direction : {QVSortDirection::ascending, QVSortDirection::descending}) {
-            // A byte behind the key stands for the next one, which must never decide between different
+            // Adds a byte that stands for the next sort key, which must never decide between different
             // values.
             const auto keyOf = [&](const void* value, BYTE next) {
                 std::vector<BYTE> key;
@@ -173,7 +173,7 @@ TEST(ValueOrder, RecordsKeepNoTrailingBlanks) {
 }
 
 TEST(ValueOrder, ConditionsOfBooleansTellWhereGroupsBegin) {
-    // For no-no, no-yes, yes-no and yes-yes.
+    // For each condition, the results for no-no, no-yes, yes-no and yes-yes.
     const std::array<int, 4> expected[] = {{0, -1, 1, 0},  {0, -1, 0, 0},  {0, 0, -1, 0}, {0, 0, -1, -1},
                                            {-1, -1, 0, 0}, {0, -1, 0, -1}, {-1, 0, -1, 0}};
     for (LONG condition = 0; condition < 7; ++condition) {
@@ -200,7 +200,7 @@ protected:
         const char16_t* region;
         const char16_t* city;
     };
-    // By both ways.
+    // Compares the records by their values and by their sort keys, which must agree.
     int compare(const Row& first, const Row& second) {
         DSRecordValueBuffer records[] = {DSRecordValueBuffer(layout), DSRecordValueBuffer(layout)};
         std::vector<BYTE> bytes[2];
@@ -211,7 +211,7 @@ protected:
             records[i].storeValue(*layout->find(amount), row.amount ? &*row.amount : nullptr);
             records[i].storeValue(*layout->find(region), row.region);
             records[i].storeValue(*layout->find(city), row.city);
-            // In files, records may begin at odd addresses.
+            // Copies the record to an odd address, because records in files may begin there.
             const DWORD length = layout->databaseLength();
             std::vector<BYTE> stored(length + 1);
             RecordImages images = records[i].images();
@@ -250,8 +250,8 @@ TEST_F(RecordOrderTest, ConvertedNullsAreOrderedAsTheirDefaults) {
     EXPECT_EQ(compare({{}, u"", u""}, {-100, u"", u""}), 1);
 }
 
-TEST_F(RecordOrderTest, StoredKeysComeBackAndAreHeldAgainstTheImages) {
-    // References count the columns that a file would have.
+TEST_F(RecordOrderTest, StoredKeysComeBackAndAreCheckedAgainstTheSizeOfRecords) {
+    // Keeps the columns in use, because a stored key refers to its column by the number among those in use.
     const FieldReference uses[] = {FieldReference(&amount), FieldReference(&region)};
     layOut();
     DSKeyEntry key(*layout->find(region), QVSortDirection::descending, 4);
