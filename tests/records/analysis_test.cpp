@@ -105,7 +105,7 @@ public:
     void hideDetails() { report().toggleAreaHideForDrillDown(report().getDetailArea()->headerArea()); }
 
     std::string discardedOfCharts;
-    // 0 for all, with the details.
+    // The innermost level to analyse; 0 for all groups and the details.
     WORD lastLevel = 0;
     CountedPtr<DSReportContext> context{new DSReportContext(report())};
     CountedPtr<FirstPassAnalysisObject> analysis{new FirstPassAnalysisObject(*context, *this)};
@@ -231,7 +231,7 @@ TEST(FirstPassAnalysis, EachEditIsFoundOnceAsWhatItChanges) {
          {crossTabGrouping}},
     };
     for (const auto& each : cases) {
-        // The second time, the state has been saved and loaded before the edit.
+        // The second time, the state of the analysis has been saved and loaded before the edit.
         for (const bool isLoaded : {false, true}) {
             SCOPED_TRACE(testing::Message() << each.name << (isLoaded ? ", loaded" : ""));
             AnalysedReport report;
@@ -268,7 +268,7 @@ public:
     }
 };
 
-TEST(FirstPassAnalysis, ChartsLoseWhatTheirChangesTouch) {
+TEST(FirstPassAnalysis, DiscardsOnlyTheChartDataThatAChangeAffects) {
     AnalysedReport r;
     r.addCrossTab();
     RDCrossTabObject* crossTab = asCrossTab(r.report().grids().crossTabs()[0]);
@@ -387,7 +387,7 @@ TEST(FirstPassAnalysis, ADamagedStateIsRefusedOrSound) {
             r.show(r.summary(0, r.document->field(u"Orders.City"), QVSummaryType::maximum),
                    AreaPairKind::report, false);
             r.check();
-            // Its place stays in the records.
+            // The place of the deleted total stays in the records.
             r.report().deleteObject(*r.report().findFieldObject(r.total(1)), false);
         } else {
             r.specifyOrder(OthersMode::keepOwnGroups);

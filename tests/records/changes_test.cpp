@@ -1,5 +1,5 @@
-// After a change of the report, the result is that of a fresh run, and the database is read only when it must
-// be.
+// Tests that a report shows the same after a change as in a fresh run, and reads the database again only if
+// it must.
 #include <functional>
 #include <random>
 
@@ -18,7 +18,7 @@ namespace {
 
 using NamedGroups = std::vector<std::pair<CString, CString>>;
 
-// Of the outermost group: names, each with its condition.
+// Gives the outermost group specified groups: pairs of a name and a condition.
 void specifyGroups(RDReportDefinition& report, OthersMode others, const NamedGroups& named) {
     RDValueRangeList groups;
     groups.othersMode = others;
@@ -31,7 +31,8 @@ void specifyGroups(RDReportDefinition& report, OthersMode others, const NamedGro
     report.setModified();
 }
 
-// Whatever reads the database after this finds no orders.
+// Empties the table of orders, so that a run that reads the database again shows no rows. The former rows are
+// then in the table Kept.
 void emptyOrders(const SalesReport<>& sales) {
     sales.query("ALTER TABLE Orders RENAME TO Kept; CREATE TABLE Orders AS SELECT * FROM Kept WHERE 0;");
 }
@@ -94,12 +95,12 @@ TEST_P(Changes, SavedRecordsAreSortedSelectedAndTotalledAgain) {
                          ofKeptOrders(sales, "SELECT " + money("max(Id)") +
                                                  " FROM Orders GROUP BY Region ORDER BY Region DESC;")));
 
-    // A column that the records lack.
+    // The report must now read the empty table, because the kept records lack this column.
     sales.show(u"Orders.Day");
     EXPECT_EQ(walk(sales.run(), ordersWithTotals(sales)), "");
 }
 
-TEST_P(Changes, FormulasThatCountSeeTheRecordsAsTheyCame) {
+TEST_P(Changes, FormulasThatCountRunInTheOrderOfReading) {
     sales.report().databaseSettings.useIndexForSpeed = false;
     RDFormulaFieldDefinition& counter =
         sales.addFormula(u"Counter", u"WhileReadingRecords; NumberVar n := n + 1");
@@ -114,7 +115,7 @@ TEST_P(Changes, FormulasThatCountSeeTheRecordsAsTheyCame) {
         ofKeptOrders(sales, "SELECT " + money("Id * 2") + ", Note FROM Orders ORDER BY Region, City, Id;")));
 }
 
-TEST_P(Changes, KeptRecordsComeBackWhenASelectionGoes) {
+TEST_P(Changes, KeptRecordsAreShownAgainWhenASelectionIsRemoved) {
     sales.report().databaseSettings.useIndexForSpeed = false;
     RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
     RDGroupOptions options = regions.groupOptions();
@@ -184,7 +185,7 @@ TEST_P(Changes, KeptRecordsStayUntilOthersHaveTakenTheirPlace) {
     }
 }
 
-TEST_P(Changes, SpecifiedGroupsPassOverConditionsWithoutAValue) {
+TEST_P(Changes, SpecifiedGroupsSkipConditionsThatAreNull) {
     RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
     sales.show(*regions.groupOptions().groupNameField(), sales.details());
     for (const auto& [mode, others, where] : {std::tuple(OthersMode::oneGroup, "'Others'", "1"),
@@ -234,7 +235,7 @@ TEST_P(Changes, IndexesOfBurstingFieldsSelectAsFormulasDo) {
     }
 }
 
-TEST_P(Changes, AnyRowOfEditsEndsAsAFreshRunDoes) {
+TEST_P(Changes, AnySeriesOfEditsShowsWhatAFreshRunWould) {
     std::mt19937 random(54 + GetParam());
     const auto pick = [&](unsigned count) { return static_cast<int>(random() % count); };
     const auto number = [](int value) { return fromUtf8(std::to_string(value)); };
@@ -245,7 +246,8 @@ TEST_P(Changes, AnyRowOfEditsEndsAsAFreshRunDoes) {
     int modulus = 7;
     int smallestId = 0;
     bool keysDescend = false;
-    // As the report and as SQL name them.
+    // The columns to group by, as the report and as SQL name them. The key depends on
+    // `modulus`.
     const std::pair<const char16_t*, std::string> groupFields[] = {
         {u"Orders.Region", "Region"}, {u"Orders.City", "City"}, {u"@Key", ""}};
     int groups[2] = {0, 1};
@@ -284,7 +286,7 @@ TEST_P(Changes, AnyRowOfEditsEndsAsAFreshRunDoes) {
             ASSERT_EQ(edit == 7 ? sales.reopen() : errors::none, errors::none) << lastErrorChain();
         }
 
-        // Some runs are left unfinished, and some edits follow each other without one.
+        // Leaves out some runs, and some unfinished, so that the next edit finds records in any state.
         const int run = pick(4);
         history += "-pww"[run];
         if (run == 1) {
@@ -307,7 +309,7 @@ TEST_P(Changes, AnyRowOfEditsEndsAsAFreshRunDoes) {
     }
 }
 
-TEST(Selections, ReadTheDatabaseUnlessTheyOnlyLeaveOutMore) {
+TEST(Selections, ReadTheDatabaseUnlessTheyOnlyNarrowTheFormerOne) {
     SalesReport sales(200, 0);
     sales.sortBy(u"Orders.Id");
     RDFormulaFieldDefinition& key = sales.addFormula(u"Key", u"{Orders.Id} mod 3");
@@ -352,11 +354,11 @@ TEST(Selections, ReadTheDatabaseUnlessTheyOnlyLeaveOutMore) {
         {selected(u"{@Key} = 1 and {Orders.Id} > 9"), "Id % 3 = 1 AND Id > 9", false},
         {written(half, u"{Orders.Id} / 3"), "Id % 3 = 1 AND Id > 9", false},
         {written(key, u"{Orders.Id} mod 5"), "Id % 5 = 1 AND Id > 9", true},
-        // Who counts needs all that were there before.
+        // A formula that counts must see all records again, so its selection always reads the database.
         {selected(u"{@Number} in 11 to 20"), "Id BETWEEN 11 AND 20", true},
         {written(half, u"{Orders.Id} / 4"), "Id BETWEEN 11 AND 20", true},
         {selected(u"{@Number} in 11 to 20 and {@Key} = 1"), "Id IN (11, 16)", true},
-        // The same text asks for other records.
+        // Selections that use the date or the title ask for other records while their text stays the same.
         {printedOn(day), "Id IN (11, 16)", false},
         {selected(u"{Orders.Day} = CurrentDate"), "Day = '2024-01-06'", true},
         {printedOn(day + 1), "Day = '2024-01-07'", true},
@@ -365,7 +367,7 @@ TEST(Selections, ReadTheDatabaseUnlessTheyOnlyLeaveOutMore) {
         {titled(u"East"), "Day = '2024-01-06'", false},
         {selected(u"{Orders.Region} = ReportTitle"), "Region = 'East'", true},
         {titled(u"West"), "Region = 'West'", true}};
-    // Each reading finds its own number as all amounts.
+    // Sets all amounts to the number of the step, so that a run shows which step has last read the database.
     for (int number = 1, lastReading = 0; const Step& step : steps) {
         sales.query("UPDATE Orders SET Amount = " + std::to_string(number));
         step.change();
@@ -379,7 +381,7 @@ TEST(Selections, ReadTheDatabaseUnlessTheyOnlyLeaveOutMore) {
     }
 }
 
-TEST(Selections, ChooseAmongTheRecordsOfAFileUnlessThoseWereReadByAnotherOne) {
+TEST(Selections, ChooseAmongTheRecordsOfAFileUnlessAnotherSelectionHasReadThem) {
     SalesReport sales(200, 0);
     sales.sortBy(u"Orders.Id");
     const auto rows = [&] { return walk(sales.runToEnd(), {&sales.field(u"Orders.Id")}); };
@@ -444,7 +446,7 @@ TEST(Selections, FailWhereAnSqlExpressionHasAnotherType) {
     }
 }
 
-// Stops the pass in its own way, at its first report of progress.
+// A status sink that interrupts the reading of records at the first report of progress.
 class InterruptingSink final : public DSStatusSink {
 public:
     explicit InterruptingSink(std::function<void()> interrupt) : interrupt_(std::move(interrupt)) {}
@@ -485,7 +487,7 @@ TEST_P(Changes, TheRunAfterAnInterruptedOneIsRight) {
     }
 }
 
-TEST(CancelledReadings, LeaveWhatCameToAUserWhoWantsIt) {
+TEST(CancelledReadings, KeepTheRecordsSoFarIfTheUserWantsThem) {
     SalesReport sales(300, 0);
     sales.show(u"Orders.Id");
     ShownMessages messages;
@@ -495,7 +497,7 @@ TEST(CancelledReadings, LeaveWhatCameToAUserWhoWantsIt) {
     EXPECT_EQ(walk(sales.run(), {&sales.field(u"Orders.Id")}), "1.00\n");
 }
 
-TEST(KeptRecords, StayWholeWhenTheyAreReadAgainAndThatIsCancelled) {
+TEST(KeptRecords, StayCompleteWhenReadingThemAgainIsCancelled) {
     SalesReport sales(300, 0);
     RDFormulaFieldDefinition& sum = sales.addFormula(u"Sum", u"WhileReadingRecords; NumberVar s := s + 1");
     sales.show(sum, sales.details());
@@ -532,9 +534,9 @@ TEST(KeptRecords, AreReadAnewWhenTheirSelectionComparesTextsInAnotherWay) {
     }
 }
 
-TEST(KeptRecords, StandAsInTheDatabaseAgainOnceNothingSortsThem) {
+TEST(KeptRecords, HaveTheOrderOfTheDatabaseAgainWhenNothingSortsThem) {
     SalesReport sales(20, 0);
-    // For it the database sorts.
+    // This formula counts records, so the database sorts them.
     RDFieldDefinition& number = sales.show(
         sales.addFormula(u"Number", u"WhileReadingRecords; NumberVar n := n + 1"), sales.details());
     const auto rows = [&] { return walk(sales.runToEnd(), {&sales.field(u"Orders.Id"), &number}); };
@@ -551,11 +553,11 @@ TEST(KeptRecords, StandAsInTheDatabaseAgainOnceNothingSortsThem) {
     }
 }
 
-TEST(KeptRecords, OfTheServersGroupsHaveTheirTotalsAgainAfterOneHasGone) {
+TEST(KeptRecords, GroupedByTheServerCanShowADeletedTotalAgain) {
     SalesReport sales(500, 1);
     sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
     sales.report().setGroupingOnServer(true);
-    // The groups have no total of their own for this one.
+    // The groups show no maximum of their own from which this grand total could be made.
     const auto largest = [&]() -> RDFieldDefinition& {
         return sales.total(0, u"Orders.Id", QVSummaryType::maximum);
     };
@@ -594,11 +596,11 @@ TEST(KeptRecords, OfTheServersGroupsHaveTheirTotalsAgainAfterOneHasGone) {
     EXPECT_EQ(walk(sales.runToEnd(), {&sales.field(u"Orders.Region")}), "West\nSouth\nNorth\nEast\n");
 }
 
-TEST(KeptRecords, OfTheServersGroupsGiveWayToThoseWithANewTotal) {
+TEST(KeptRecords, GroupedByTheServerAreReadAgainForANewTotal) {
     SalesReport sales(50, 1);
     sales.report().toggleAreaHideForDrillDown(sales.report().getDetailArea()->headerArea());
     sales.report().setGroupingOnServer(true);
-    // The server gives each group's, of which it is made.
+    // The server returns the maximum of each group, from which this grand total is made.
     RDFieldDefinition& largest =
         sales.show(sales.total(0, u"Orders.Id", QVSummaryType::maximum), sales.footer(0));
     const std::string id = walk(sales.runToEnd(), {&largest}, lastOfGroups(1));

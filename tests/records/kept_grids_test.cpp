@@ -1,4 +1,4 @@
-// Cross-tabs over values of printing: when their grids are kept, and when they must go.
+// Tests of when the grids of cross-tabs over print-time formulas are kept, and when they are computed again.
 #include <cmath>
 
 #include "model/grids/cross_tab_object.h"
@@ -28,7 +28,7 @@ protected:
         sales.report().setFormulaText(static_cast<RDFormulaFieldDefinition&>(sales.field(u"@Late")),
                                       u"WhilePrintingRecords; " + text, QVFormulaSyntax::varnock);
     }
-    // One for each region.
+    // Returns the grid of the cross-tab for each region.
     Grids grids(const std::function<void(RecordCursor&)>& prepare = {}) {
         Grids all;
         walk(sales.runToEnd(), {}, [&](RecordCursor& cursor) {
@@ -73,7 +73,7 @@ TEST_F(KeptGrids, AreComputedOnceUntilTheirFormulasOrRecordsChange) {
     EXPECT_EQ(grandTotals(grids()), sums("Id * 3", "Id > 50"));
 }
 
-TEST_F(KeptGrids, AreKeptForAsLongAsTheirVariablesStandTheSame) {
+TEST_F(KeptGrids, AreKeptWhileTheirVariablesHaveTheSameValues) {
     for (const char16_t* scope : {u"Global", u"Shared"}) {
         setFormula(CString(scope) + u" NumberVar scale" + scope + u"; {Orders.Id} * scale" + scope);
         const auto& formula = static_cast<RDFormulaFieldDefinition&>(sales.field(u"@Late"));
@@ -97,8 +97,8 @@ TEST_F(KeptGrids, AreNotKeptWhenTheyDependOnThePages) {
     EXPECT_FALSE(grids().at(0) == first.at(0));
 }
 
-TEST_F(KeptGrids, HaveNoPartOfTheRecordsAfterACancel) {
-    // Passing over a record, the walk asks whether it must stop.
+TEST_F(KeptGrids, AreNotKeptWhenACancelLeavesThemIncomplete) {
+    // The cursor notices a cancel when it skips a record, so the selection leaves some out.
     sales.select(u"{Orders.Id} Mod 2 = 0", SpecialFormula::groupSelection);
     walk(sales.runToEnd(), {}, [&](RecordCursor& cursor) {
         if (!lastOfGroups(1)(cursor)) return false;
@@ -117,7 +117,8 @@ TEST_F(KeptGrids, AreSavedWithTheData) {
     grids();
     sales.saveWithData();
     sales.takeDatabaseAway();
-    // The second file gets grids that nobody has asked for since the first was opened.
+    // Saves the grids again before anything has used them in the reopened report, so they must be copied from
+    // file to file.
     ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     sales.saveWithData("again.rpt");
     ASSERT_EQ(sales.reopen("again.rpt"), errors::none) << lastErrorChain();

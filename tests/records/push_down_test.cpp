@@ -1,4 +1,5 @@
-// What the database takes over changes how fast a report runs, and nothing that it shows.
+// Tests that a report shows the same whether the database selects, sorts and groups its records or the
+// library does.
 #include "records/source/data_source.h"
 #include "records/walked_records.h"
 #include "support/random_selections.h"
@@ -14,7 +15,8 @@ struct TestDatabase {
     const char* dateTime;
     void (*run)(const Sales&, const std::string& script);
     void (*addTable)(const Sales&, const CString& table);
-    // As they stand in a script. Files may hold days in many forms, and what is none.
+    // Unusual days, as SQL has them. SQLite's columns may contain days in many forms, and also values that
+    // aren't days.
     std::vector<std::string> days;
 };
 
@@ -82,7 +84,7 @@ std::string mixedTable(const TestDatabase& database) {
     return script;
 }
 
-// With more members than databases compare one by one.
+// Returns selections with lists of 600 values, which are too long for a database to compare each value.
 std::vector<CString> longLists() {
     const std::pair<const char16_t*, const char16_t*> lists[] = {
         {u"{Orders.Amount} in [", u"# / 4 - 1"},
@@ -181,7 +183,7 @@ TEST(PushDown, TheDatabaseSelectsForSpecifiedGroupsThatAskOnlyAboutTheirField) {
 
 TEST(PushDown, FormulasSeeTheSelectedRecordsWhoeverSelects) {
     const std::string selected = "FROM Orders WHERE Amount > 0";
-    // One that counts needs all records.
+    // A formula in the selection that counts must see all records, not only the selected ones.
     const std::string tenth =
         "FROM (SELECT Id, Amount, sum(Id) OVER (ORDER BY Id) s FROM Orders WHERE Id < 1000)";
     const std::pair<const char16_t*, std::string> cases[] = {
@@ -216,7 +218,7 @@ TEST(PushDown, TotalsAreTheSameWhoeverGroups) {
         sales.select(
             u"{Orders.Id} > 100 and {Orders.Region} <> 'West' and ({Orders.Amount} > 200 or {Orders.Id} > "
             u"300)");
-        // The grand totals have no counterparts in the groups.
+        // The groups show no maximum and count of their own from which these grand totals could be made.
         const RDFieldDefinition& largest =
             sales.show(sales.total(0, u"Orders.Amount", QVSummaryType::maximum), sales.footer(0));
         const RDFieldDefinition& count =

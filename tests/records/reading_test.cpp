@@ -1,4 +1,4 @@
-// From the database to a cursor: rows, marks and totals against SQLite's own.
+// Tests that a cursor shows the same rows, group boundaries and totals as SQLite.
 #include <cmath>
 
 #include "fields/definitions/running_total_field.h"
@@ -12,7 +12,8 @@
 namespace varnock {
 namespace {
 
-// Sorted by the server or here; printed while the records are read, or after all of them.
+// Who sorts the records, and whether details show totals, for which all records must be read before the first
+// is shown.
 struct ReadingWay {
     bool sortsLocally;
     bool totalsInDetails;
@@ -70,7 +71,7 @@ TEST_P(Reading, SkippingVisitsTheLastRecordThatTheSelectionsKeep) {
     }
 }
 
-TEST_P(Reading, FormulasMemosAndSelection) {
+TEST_P(Reading, FormulasAndMemosOfSelectedRecordsAreShown) {
     RDFieldDefinition& doubled =
         sales.show(sales.addFormula(u"Doubled", u"{Orders.Id} * 2"), sales.details());
     RDFieldDefinition& padded = sales.show(
@@ -147,7 +148,7 @@ TEST_P(Reading, SpecifiedGroupsTreatTheOthersAsTold) {
     }
 }
 
-TEST_P(Reading, ASpecifiedGroupPassesOnWhatItHasNoAnswerFor) {
+TEST_P(Reading, ASpecifiedGroupWhoseConditionIsNullLeavesTheRecordToTheNext) {
     RDValueRangeList groups;
     groups.ranges = {{u"A", u"{Orders.City} = 'City A'"}, {u"N", u"{Orders.Region} = 'North'"}};
     groups.othersMode = OthersMode::discard;
@@ -199,7 +200,7 @@ TEST_P(Reading, RunningTotalsResetCountAndLookAhead) {
                                      share + " FROM (SELECT *, row_number() OVER (PARTITION BY Region" +
                                      soFar + " n FROM Orders) ORDER BY Region, City, Id;")));
 
-    // Those that somebody has kept stay as they were.
+    // A copy of the running totals doesn't change when the cursor moves on.
     RecordCursor cursor(sales.run());
     ASSERT_EQ(cursor.seek({}), errors::none);
     ASSERT_EQ(cursor.startRunningTotals(), errors::none);
@@ -228,7 +229,7 @@ TEST_P(Reading, CrossTabsShowTheirGroup) {
             CountedPtr<DSValueGrid> grid;
             if (!lastOfGroups(1)(cursor)) return false;
             EXPECT_EQ(cursor.getCrossTabGrid(*crossTab, grid), errors::none) << lastErrorChain();
-            // The first row is that of the orders without a city.
+            // The first row of the cross-tab is for orders without a city.
             const void* total = grid ? grid->getValueSlot(0, 0, *crossTab->getSummaryField(0)) : nullptr;
             totals +=
                 total

@@ -1,5 +1,5 @@
-// Several data sources of one report: for other parameters, for groups, for alerts and for subreports. And
-// all of them in the report's file.
+// Tests of reports with several data sources: for other parameter values, single groups, alerts and
+// subreports. All of them are saved in the report's file.
 #include "model/areas/area_pair.h"
 #include "model/data/saved_record_file.h"
 #include "model/grids/cross_tab_object.h"
@@ -81,7 +81,8 @@ TEST(Parameters, EachSetOfValuesHasItsOwnRecords) {
         ASSERT_EQ(east.next(), errors::none);
     }
 
-    // An equal run is the pooled one; other values are other records, not fewer of the same.
+    // Equal parameter values share one run. For other values, the database is read again, because the kept
+    // records lack theirs.
     EXPECT_EQ(&sales.document->internSharedObject(
                   DSReportParametersRef::createCopy(sales.parameters().parameters())),
               &sales.parameters());
@@ -90,7 +91,7 @@ TEST(Parameters, EachSetOfValuesHasItsOwnRecords) {
                          sales.query(ordersWithTotalsQuery("Region = 'North'"))));
     EXPECT_EQ(sales.document->dataSourceManager().dataSourceCount(), 2u);
 
-    // What selects the same records may still look different.
+    // Two values may select the same records and still need different runs, because formulas show the values.
     sales.report().setCaseInsensitiveCompare(StringComparison::ignoreCase);
     giveText(sales.parameters(), u"NORTH");
     EXPECT_TRUE(walk(sales.run(), {&echo}).starts_with("NORTH!\n"));
@@ -125,7 +126,7 @@ TEST(DrillDown, ShowsOneGroupAndFollowsIt) {
     EXPECT_NE(north->createDrillDown(GroupPath(std::array{9}), nowhere), errors::none);
 }
 
-TEST(DrillDown, HasTheValueThatAParameterHasWhenItComesIntoUse) {
+TEST(DrillDown, TakesTheValueOfAParameterWhenTheReportBeginsToUseIt) {
     SalesReport sales(30);
     RDPromptingVarFieldDefinition& parameter = sales.addParameter(u"Mark", ValueType::string);
     RDFormulaFieldDefinition& mark = sales.addFormula(u"Mark", u"'none'");
@@ -166,7 +167,7 @@ TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
     DSReportParametersRef& city = sales.document->internSharedObject(drillInto(sales.parameters(), {1, 2}));
     EXPECT_TRUE(sameRows(shown(city), expected("Region = 'North' AND City = 'City B'")));
 
-    // The path leads to another group now.
+    // In descending order, the same path leads to another group.
     RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
     RDGroupOptions options = regions.groupOptions();
     options.setSortDirection(QVSortDirection::descending);
@@ -213,7 +214,7 @@ TEST(DrillDown, FollowsTablesThatMoveWhereTheServerHasGrouped) {
         return walk(sales.runToEnd(), {&sales.total(2), &sales.total(1)}, lastOfGroups(2));
     };
     const std::string moved = totals();
-    // The city's orders are still those of the former place.
+    // Saves while the records of the drill-down are still those of the former file.
     sales.saveWithData();
 
     EXPECT_TRUE(
@@ -335,7 +336,7 @@ TEST(SavedData, IsShownAgainWithoutTheDatabase) {
     sales.saveWithData();
     sales.takeDatabaseAway();
     EXPECT_TRUE(sameRows(everything(), rows));
-    // Also after a save of what was never read, and after one of what was.
+    // Saves the reopened report first without having read its data, and then after reading it.
     for (const bool reads : {false, true, true}) {
         ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
         EXPECT_TRUE(sales.document->hasSavedData());
@@ -347,13 +348,13 @@ TEST(SavedData, IsShownAgainWithoutTheDatabase) {
     sales.select(u"{Orders.Region} <> {?Where} and {Orders.Region} = 'East' and {Orders.Id} > 100");
     EXPECT_TRUE(sameRows(walk(sales.run(), ordersWithTotals(sales)), narrower));
 
-    // An edit that no run has followed is no reason to lose the data.
+    // The data is saved even if the report hasn't run since its last change.
     sales.select(u"{Orders.Region} <> {?Where} and {Orders.Id} > 100 and {Orders.Region} = 'East'");
     sales.saveWithData();
     ASSERT_EQ(sales.reopen(), errors::none) << lastErrorChain();
     EXPECT_TRUE(sameRows(walk(sales.run(), ordersWithTotals(sales)), narrower));
 
-    // The open report keeps what its file no longer has.
+    // A save without data removes the data from the file, but not from the open report.
     sales.document->setSaveDataWithReport(false);
     ASSERT_TRUE(sales.document->doSaveCopy(sales.folder.text("sales.rpt"), true, 0));
     EXPECT_TRUE(sameRows(walk(sales.run(), ordersWithTotals(sales)), narrower));
@@ -361,7 +362,7 @@ TEST(SavedData, IsShownAgainWithoutTheDatabase) {
     EXPECT_FALSE(sales.document->hasSavedData());
 }
 
-TEST(SavedData, LacksWhatWasSelectedWhenTextsComparedInAnotherWay) {
+TEST(SavedData, LacksRecordsThatWereSelectedWithAnotherComparisonOfTexts) {
     SalesReport sales(100);
     sales.select(u"{Orders.City} = 'city a'");
     sales.report().setCaseInsensitiveCompare(StringComparison::exact);
@@ -387,7 +388,7 @@ TEST(SavedData, DamagedGivesAnErrorOrASoundResult) {
         sales.folder.write("damaged.rpt", damaged);
         DSDataSourceBase* source = nullptr;
         if (sales.reopen("damaged.rpt") || sales.parameters().prepareDataSource(source)) continue;
-        // A column may have another name now.
+        // Skips files in which the damage has renamed a column.
         const TextView columns[] = {u"Orders.Id", u"Orders.Region", u"Orders.City", u"Orders.Amount"};
         if (std::ranges::any_of(columns, [&](TextView name) {
                 RDFieldDefinition* column = nullptr;
@@ -402,7 +403,8 @@ TEST(SavedData, DamagedGivesAnErrorOrASoundResult) {
 
 TEST(SavedData, OfTheOldestFilesIsReadInPlaceOfTheDatabase) {
     SalesReport sales(0, 1);
-    // Presence bits, the id, the amount, and a byte for each character of region and city.
+    // A record has a byte of presence bits, the id, the amount, and a byte for each character of region and
+    // city.
     constexpr WORD recordSize = 1 + 8 + 8 + 11 + 21;
     std::string bytes;
     for (const auto& [id, region] : {std::pair(1.0, "West"), {2.0, "Ost"}, {3.0, "West"}}) {
@@ -451,7 +453,7 @@ TEST(ObjectInstances, AreOneForEachGroupAndEndWithObjectOrData) {
         });
         return instances.instanceCount();
     };
-    // Those of a drill-down are its parent's.
+    // A drill-down uses the same instances as the source that it belongs to.
     EXPECT_EQ(visit(preparedSource(*drillInto(sales.parameters(), {2}))), 1u);
     EXPECT_EQ(visit(sales.run()), 4u);
     sales.run().invalidate();
@@ -518,7 +520,7 @@ TEST(Subreports, HandLinkedAndGivenValuesToTheirCommands) {
     }
 }
 
-TEST(Subreports, SelectByWhatTheirLinksHandOverOrFail) {
+TEST(Subreports, SelectByLinkedValuesOrFailIfTheirTypeChanges) {
     SalesReport sales(20, 0);
     RDSubreportObject& object = sales.addSubreport(sales.footer(0));
     auto& document = static_cast<DataDocument&>(*object.getSubreportDocument());
@@ -579,7 +581,7 @@ TEST(Subreports, SelectByWhatTheirLinksHandOverOrFail) {
     }
 }
 
-TEST(Subreports, AreFoundByTheValuesThatTheyHaveNow) {
+TEST(Subreports, AreFoundByValuesThatTheyTookLater) {
     SalesReport sales(3, 0);
     RDSubreportObject& object = sales.addSubreport(sales.footer(0));
     auto& document = static_cast<DataDocument&>(*object.getSubreportDocument());
@@ -593,7 +595,7 @@ TEST(Subreports, AreFoundByTheValuesThatTheyHaveNow) {
     run.valueOf(city).setSingleValue(u"City A");
     source->takeMissingValues(run);
     EXPECT_EQ(manager.findDataSource(run), source);
-    // The link goes with its field.
+    // Deleting the formula deletes the link, too, but the source must still be found.
     sales.fields().deleteField(key);
     EXPECT_EQ(manager.findDataSource(run), source);
 }
@@ -677,7 +679,7 @@ TEST(Subreports, HaveASourceForEachLinkValueAndAreSavedWithTheData) {
     ASSERT_EQ(manager.prepareDataForParameters(view, ready, processed, true, true), errors::none)
         << lastErrorChain();
     EXPECT_TRUE(ready && processed);
-    // Seven cities, and the orders without one.
+    // There are seven cities, and also orders without a city.
     EXPECT_EQ(sales.run().linkedDataSources().size(), 8u);
 
     sales.saveWithData();

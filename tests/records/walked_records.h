@@ -1,4 +1,4 @@
-// What a cursor shows, in the form in which the sqlite3 program prints rows.
+// Functions that print what a cursor shows like the sqlite3 program, so that tests can compare both.
 #pragma once
 
 #include "database/queries/query_callback.h"
@@ -7,7 +7,8 @@
 
 namespace varnock {
 
-// The database is asked to sort only under a limit: this one is never reached.
+// Chooses whether the library or the database sorts. The database only sorts if there is a limit, so it gets
+// one that is never reached.
 inline void chooseWhoSorts(const ReportEditor& editor, bool sortsLocally) {
     DBDatabaseDefinition::of(editor.report())
         ->setCallbackObject(new DBQueryCallback({.readLimit = sortsLocally ? 0u : 1'000'000u}));
@@ -26,7 +27,7 @@ inline std::string shownValue(RecordCursor& cursor, const RDFieldDefinition& fie
     return number;
 }
 
-// Numbers as `shownValue` has them.
+// Returns SQL that prints a number as `shownValue` does.
 inline std::string money(const std::string& expression) {
     return "CASE WHEN (" + expression + ") IS NOT NULL THEN printf('%.2f', " + expression + ") END";
 }
@@ -38,13 +39,14 @@ inline std::string shownRow(RecordCursor& cursor, const ShownFields& fields) {
     return row;
 }
 
-// "<1 >2": the groups from level 1 on begin with the record, those from level 2 on end.
+// Returns marks such as "<1 >2", if the groups from level 1 on begin with the record, and those from level 2
+// on end with it.
 inline std::string shownMarks(const RecordCursor& cursor) {
     return (cursor.startsGroups() ? "<" + std::to_string(cursor.startLevel()) : "") + " " +
            (cursor.endsGroups() ? ">" + std::to_string(cursor.endLevel()) : "");
 }
 
-// `shows` picks the records.
+// Returns the rows of all records for which `shows` is true.
 inline std::string walk(DSDataSourceBase& source, const ShownFields& fields,
                         const std::function<bool(RecordCursor&)>& shows = {}, SkipLevel skip = {}) {
     RecordCursor cursor(source);
@@ -61,7 +63,7 @@ inline auto lastOfGroups(WORD level) {
     return [level](RecordCursor& cursor) { return cursor.endsGroups() && cursor.endLevel() <= level; };
 }
 
-// Long texts that differ are told by their first lines that do.
+// Whether both texts have the same rows. A failure prints only the part from the first difference on.
 inline testing::AssertionResult sameRows(const std::string& got, const std::string& expected) {
     if (got == expected)
         return expected.empty() ? testing::AssertionFailure() << "no rows at all"
@@ -74,7 +76,7 @@ inline testing::AssertionResult sameRows(const std::string& got, const std::stri
            << expected.substr(line, 200);
 }
 
-// The usual question: each order with the totals of its groups.
+// Returns the fields that most tests compare: each order with the totals of its groups.
 inline ShownFields ordersWithTotals(const ReportEditor& sales) {
     return {&sales.field(u"Orders.Id"),
             &sales.field(u"Orders.Region"),
