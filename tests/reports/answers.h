@@ -61,7 +61,7 @@ public:
                                        &answerSum, &addUp<-1>, nullptr);
         run("PRAGMA synchronous = OFF; BEGIN; " + rows(design) + "COMMIT");
         // Adds the keys of its groups to each record: g1, g2 and so on, which sort as the groups do. Records
-        // of groups that aren't shown are only missing in `r`, because they count in the totals around them.
+        // of groups that aren't shown count in the totals around them, so that only `r` leaves them out.
         std::string records = "SELECT *, '' AS g0 FROM " + source(), order, kept = "1";
         for (int number = 1; const Group& group : design.groups) {
             const std::string pattern = group.isDivided        ? "CASE WHEN $ > 3 THEN 1 ELSE 2 END"

@@ -18,9 +18,8 @@ using AddTable = std::function<void(host::DatabaseTables, const char* table)>;
 
 class Building {
 public:
-    // A change to a report, which a host can undo unless it `isLasting`. Steps may come in any order, but
-    // after those that add their `groups`. With `hasOther`, an undone step leaves a setting that new reports
-    // don't have.
+    // A change to a report, which a host can undo unless it `isLasting`. Steps may come in any order, as soon
+    // as their `groups` exist. If a step `hasOther`, undoing it leaves a setting that new reports don't have.
     struct Step {
         std::string name;
         std::function<void(bool isThere)> set;
@@ -118,7 +117,7 @@ public:
 
     host::Report report = host::Application().NewReport().DisplayProgressDialog(false);
     std::vector<Step> steps;
-    // Returns which of the `count` remaining settings of an object is made next.
+    // Chooses which of the `count` remaining settings of an object is made next.
     std::function<int(std::size_t count)> choose = [](std::size_t) { return 0; };
 
 private:

@@ -88,7 +88,8 @@ bool makeSmaller(Type& part, const auto& stillFails) {
     bool isSmaller = false;
     const auto tryAs = [&](auto& value, auto&& smaller) {
         auto former = std::exchange(value, smaller);
-        // `stillFails` tries other values for the seed of random choices, and may end with the former one.
+        // `stillFails` tries several seeds for random choices, and may end with the former one, which is no
+        // simpler.
         if (stillFails() && !(value == former)) return isSmaller = true;
         value = std::move(former);
         return false;

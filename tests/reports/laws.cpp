@@ -193,7 +193,8 @@ void changedReportsEqualNewOnes(Trial& trial) {
             try {
                 if (time == 1 && trial.below(2) == 0) print(changed.report);
             } catch (const Error&) {
-                // A total in percent of an outer group fails while the swap has moved that group inside.
+                // While the groups are swapped, a total can't be shown in percent of a group that is now
+                // inside its own.
             }
             changed.report.SwapGroups(1, 2);
         }

@@ -262,7 +262,7 @@ private:
                 table.reaches(each) && !each.isGiven && (each.isLent || each.isWith(table));
             if (!isWhole_ && !mayFollow) continue;
             each.now.insert(owner);
-            // A table that follows a moved one may then follow other tables in the new place.
+            // A table that has moved along may now share a logon with tables in its new place.
             each.isMoved = each.isMoved || &ways == &source_.moves;
         }
         table.now = {owner};

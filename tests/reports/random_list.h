@@ -200,7 +200,7 @@ private:
     std::vector<Room> rooms_;
     std::string headings_;
     int headingTop_ = 0, indent_ = 0;
-    int count_ = 0;  // columns so far
+    int count_ = 0;  // the number of columns so far
 };
 
 }  // namespace varnock::reports

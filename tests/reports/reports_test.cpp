@@ -395,7 +395,7 @@ TEST_F(Reports, NameTheColumnsOfTablesAsPagesDo) {
                          {.of = "T1", .left = 2100, .width = 2000},
                          {.of = "T2", .top = 240, .width = 2000},
                          {.of = "T3", .left = 2100, .top = 240, .width = 2000}}});
-    // The page header has titles, and the group header has headings, which are more.
+    // The page header has two titles, and the group header has three headings.
     expectList({.list = {{.section = "PH", .text = "Sales", .isTitle = true},
                          {.section = "PH", .text = "Leeds", .left = 5000, .isTitle = true},
                          {.section = "GH1", .text = "Name"},
