@@ -67,15 +67,15 @@ public:
         };
         switch (condition_.comparison) {
             case QEOperator::in:
-                return among({}, condition_.values, condition_.ranges);
+                return among(condition_.values, condition_.ranges);
             case QEOperator::notIn:
-                return negated(among(Use::negated, condition_.values, condition_.ranges));
+                return negated(among(condition_.values, condition_.ranges, true));
             case QEOperator::less:
             case QEOperator::lessOrEqual:
-                return among({}, {}, {{{}, bound(condition_.comparison == QEOperator::lessOrEqual)}});
+                return among({}, {{{}, bound(condition_.comparison == QEOperator::lessOrEqual)}});
             case QEOperator::greater:
             case QEOperator::greaterOrEqual:
-                return among({}, {}, {{bound(condition_.comparison == QEOperator::greaterOrEqual), {}}});
+                return among({}, {{bound(condition_.comparison == QEOperator::greaterOrEqual), {}}});
             case QEOperator::like:
                 return matching(&Dialect::like);
             case QEOperator::notLike:
@@ -93,7 +93,15 @@ public:
     }
 
 private:
-    enum class Use { plain, negated };
+    // What a condition compares with constants.
+    struct Subject {
+        // The column as it is if `isBare`, so that an index can be used. Otherwise, its comparable form.
+        Sql sql;
+        bool isBare;
+        // Whether `NOT` precedes the condition. It may then be true for too few values, but not for too many:
+        // a query may return more rows than the report selects, but never fewer.
+        bool isNegated;
+    };
 
     bool holdsWholeNumbers(const QEOperand& operand) const {
         return !dialect_.hasLooseTypes() && operand.field().holdsWholeNumbers();
@@ -127,15 +135,24 @@ private:
         return anyOf(std::move(parts));
     }
 
-    std::optional<Terms> among(Use use, std::vector<QEBound> values, std::vector<QERange> ranges) {
+    // Returns what to compare with constants, or none if the dialect can't compare the column.
+    std::optional<Subject> findSubject(bool isNegated) const {
         // Uses the term without a conversion if possible, so that an index can be used. But if the column may
         // have values that the report reads as null (see `Dialect::openEnd`), a negated condition on the
         // plain term would let them pass.
-        if (use == Use::plain || dialect_.openEnd(term_).empty()) subject_ = dialect_.indexable(term_);
-        isBare_ = subject_.has_value();
-        isNegated_ = use == Use::negated;
-        if (!isBare_) subject_ = dialect_.comparable(term_);
-        if (!subject_) return {};
+        if (!isNegated || dialect_.openEnd(term_).empty()) {
+            if (std::optional<Sql> bare = dialect_.indexable(term_)) return Subject{*bare, true, isNegated};
+        }
+        std::optional<Sql> converted = dialect_.comparable(term_);
+        return converted ? std::optional(Subject{*converted, false, isNegated}) : std::nullopt;
+    }
+
+    // Returns terms that are true for the listed values and ranges, as part of a negated condition if
+    // `isNegated`.
+    std::optional<Terms> among(std::vector<QEBound> values, std::vector<QERange> ranges,
+                               bool isNegated = false) const {
+        const std::optional<Subject> subject = findSubject(isNegated);
+        if (!subject) return {};
 
         // Replaces the calendar's first moment with an open range, because the report also reads minus
         // infinity as this moment.
@@ -160,21 +177,22 @@ private:
         Sql quickTest;
         const std::size_t count = values.size() + ranges.size();
         if (const std::vector<ValueCell> cells =
-                count > longestRun ? cellsOf(values, ranges) : std::vector<ValueCell>();
+                count > longestRun ? cellsOf(*subject, values, ranges) : std::vector<ValueCell>();
             !cells.empty()) {
             quickTest = dialect_.isWithin(term_, cells, write_).value_or(Sql());
             // The quick test is enough if no index could use conditions for the single members: the term is
             // converted, or there are too many members. For whole numbers, an index can use the quick test
             // itself.
-            const bool isEnough =
-                !isBare_ || count > mostRanges || (ranges.empty() && holdsWholeNumbers(condition_.operand));
+            const bool isEnough = !subject->isBare || count > mostRanges ||
+                                  (ranges.empty() && holdsWholeNumbers(condition_.operand));
             if (!quickTest.empty() && isEnough)
-                return Terms{roughTest({cells.front().first, {}}, {cells.back().next, {}}), quickTest};
+                return Terms{roughTest(*subject, {cells.front().first, {}}, {cells.back().next, {}}),
+                             quickTest};
         }
         Sql list;
         std::vector<const QEBound*> listed;
         for (const QEBound& value : values) {
-            if (value.field || cellOf(value.value)) {
+            if (value.field || cellOf(*subject, value.value)) {
                 ranges.push_back({value, value});
                 ranges.back().low.inclusive = ranges.back().high.inclusive = true;
             } else {
@@ -188,12 +206,12 @@ private:
                 return std::tie(bound->value.moment, bound->value.text);
             };
             const auto [first, last] = std::ranges::minmax(listed, {}, placeOf);
-            parts.push_back({roughTest(*first, *last), listed.size() == 1
-                                                           ? compared(u" = ", first->value)
-                                                           : *subject_ + u" IN (" + list + u")"});
+            parts.push_back({roughTest(*subject, *first, *last),
+                             listed.size() == 1 ? compared(*subject, u" = ", first->value)
+                                                : subject->sql + u" IN (" + list + u")"});
         }
         for (const QERange& range : ranges) {
-            std::optional<Terms> part = within(range);
+            std::optional<Terms> part = within(*subject, range);
             if (!part) return {};
             parts.push_back(std::move(*part));
         }
@@ -204,19 +222,19 @@ private:
 
     // Returns the ranges of stored values that the report reads as members of the list, sorted and without
     // overlaps. Empty if the range of a member is unknown, as for texts.
-    std::vector<ValueCell> cellsOf(const std::vector<QEBound>& values,
+    std::vector<ValueCell> cellsOf(const Subject& subject, const std::vector<QEBound>& values,
                                    const std::vector<QERange>& ranges) const {
         // Whether the report may take the stored decimal just below a bound for the bound itself. The
         // condition must then let that decimal pass, whether it is negated or not.
         const bool hasNeighbours = holdsDecimals(condition_.operand) && !dialect_.isExact();
         std::vector<ValueCell> cells;
         const auto add = [&](const QEBound& low, const QEBound& high) {
-            const std::optional<ValueCell> first = exactCellOf(low);
-            const std::optional<ValueCell> last = exactCellOf(high);
+            const std::optional<ValueCell> first = exactCellOf(subject, low);
+            const std::optional<ValueCell> last = exactCellOf(subject, high);
             if (!first || !last) return false;
             ValueCell& cell = cells.emplace_back(low.inclusive ? first->first : first->next,
                                                  high.inclusive ? last->next : last->first);
-            QEValue& outer = isNegated_ ? cell.next : cell.first;
+            QEValue& outer = subject.isNegated ? cell.next : cell.first;
             if (hasNeighbours && outer.kind == QEValue::Kind::real)
                 outer.real = std::nextafter(outer.real, -HUGE_VAL);
             return true;
@@ -230,10 +248,10 @@ private:
 
     // Returns the stored values that the report reads as the bound's value, even if there is only one. None
     // for texts, times, open ends and bounds that are fields.
-    std::optional<ValueCell> exactCellOf(const QEBound& bound) const {
+    std::optional<ValueCell> exactCellOf(const Subject& subject, const QEBound& bound) const {
         const QEValue& value = bound.value;
         if (bound.field || value.isNull()) return {};
-        if (const std::optional<ValueCell> cell = cellOf(value)) return cell;
+        if (const std::optional<ValueCell> cell = cellOf(subject, value)) return cell;
         if (value.isNumber()) {
             const bool isWhole =
                 holdsWholeNumbers(condition_.operand) && value.kind == QEValue::Kind::integer;
@@ -246,48 +264,51 @@ private:
         return ValueCell{value, next ? QEValue::ofMoment(value.kind, *next) : QEValue()};
     }
 
-    Sql compared(TextView sign, const QEValue& value) const {
-        const std::optional<Sql> order = isBare_ ? std::nullopt : dialect_.orderAgainst(term_, value, write_);
-        return order ? *order + sign + u"0" : *subject_ + sign + constant(value);
+    Sql compared(const Subject& subject, TextView sign, const QEValue& value) const {
+        const std::optional<Sql> order =
+            subject.isBare ? std::nullopt : dialect_.orderAgainst(term_, value, write_);
+        return order ? *order + sign + u"0" : subject.sql + sign + constant(value);
     }
 
     // Returns a rough test to put before the exact ones. Empty for a negated condition: all values that fail
     // the rough test would pass, even those that the report reads as null.
-    Sql roughTest(const QEBound& low, const QEBound& high) const {
-        return isNegated_ ? Sql() : dialect_.roughly(term_, low, high, write_);
+    Sql roughTest(const Subject& subject, const QEBound& low, const QEBound& high) const {
+        return subject.isNegated ? Sql() : dialect_.roughly(term_, low, high, write_);
     }
 
-    std::optional<Terms> within(const QERange& range) const {
+    std::optional<Terms> within(const Subject& subject, const QERange& range) const {
         const auto& [low, high] = range;
         // Doesn't test for null in a negated condition, because that would let nulls pass.
         if (low.isOpen() && high.isOpen())
-            return Terms{isNegated_ ? *subject_ + u" = " + *subject_ : dialect_.isNotNull(term_)};
-        Terms terms{roughTest(low, high)};
-        if (isBare_ && high.isOpen() && !low.field) terms.push_back(dialect_.openEnd(term_));
+            return Terms{subject.isNegated ? subject.sql + u" = " + subject.sql : dialect_.isNotNull(term_)};
+        Terms terms{roughTest(subject, low, high)};
+        if (subject.isBare && high.isOpen() && !low.field) terms.push_back(dialect_.openEnd(term_));
         for (const QEBound* bound : {&low, &high}) {
             if (bound->isOpen()) continue;
-            const std::optional<Sql> term = beyond(*bound, bound == &low);
+            const std::optional<Sql> term = beyond(subject, *bound, bound == &low);
             if (!term) return {};
             terms.push_back(*term);
         }
         return terms;
     }
 
-    std::optional<Sql> beyond(const QEBound& bound, bool isLower) const {
+    std::optional<Sql> beyond(const Subject& subject, const QEBound& bound, bool isLower) const {
         const TextView sign =
             isLower ? (bound.inclusive ? u" >= " : u" > ") : (bound.inclusive ? u" <= " : u" < ");
         if (bound.field) return againstField(sign, *bound.field);
-        const std::optional<ValueCell> cell = cellOf(bound.value);
-        if (!cell) return compared(sign, bound.value);
+        const std::optional<ValueCell> cell = cellOf(subject, bound.value);
+        if (!cell) return compared(subject, sign, bound.value);
         QEValue edge = bound.inclusive == isLower ? cell->first : cell->next;
         // Lowers the edge slightly, because the report reads a decimal just below it as the number at the
         // edge. One row too many does no harm.
-        if (holdsDecimals(condition_.operand) && edge.kind == QEValue::Kind::real && isLower != isNegated_)
+        if (holdsDecimals(condition_.operand) && edge.kind == QEValue::Kind::real &&
+            isLower != subject.isNegated)
             edge.real = std::nextafter(edge.real, -HUGE_VAL);
         // Without an edge, the cell extends to the end of the calendar: no value comes after it, and all
         // values except null come before its end.
-        if (edge.isNull()) return isLower ? *subject_ + u" <> " + *subject_ : *subject_ + u" = " + *subject_;
-        return *subject_ + (isLower ? u" >= " : u" < ") + write_(edge);
+        if (edge.isNull())
+            return isLower ? subject.sql + u" <> " + subject.sql : subject.sql + u" = " + subject.sql;
+        return subject.sql + (isLower ? u" >= " : u" < ") + write_(edge);
     }
 
     std::optional<Sql> againstField(TextView sign, const QEOperand& other) const {
@@ -304,7 +325,7 @@ private:
 
     // Returns the stored values that the report reads as this value, or none if there is only the value
     // itself.
-    std::optional<ValueCell> cellOf(const QEValue& value) const {
+    std::optional<ValueCell> cellOf(const Subject& subject, const QEValue& value) const {
         if (dialect_.keepsOwnComparison()) return {};
         const QEOperand& operand = condition_.operand;
         if (value.isNumber()) {
@@ -318,7 +339,7 @@ private:
             return latestCell_;
         }
         const bool hasTimes = operand.field().type == ValueType::dateTime;
-        if (!isBare_ || !value.isMoment() || (!hasTimes && operand.field().type != ValueType::date))
+        if (!subject.isBare || !value.isMoment() || (!hasTimes && operand.field().type != ValueType::date))
             return {};
         const std::optional<QEMoment> next =
             momentAfter(value.moment, hasTimes && !term_.isFolded() ? 1 : oneDay);
@@ -339,10 +360,6 @@ private:
     const TermWriter& termOf_;
     const ValueWriter& write_;
     Term term_;
-    // The SQL that is compared with constants: the term as it is, or its comparable form.
-    std::optional<Sql> subject_;
-    bool isBare_ = false;
-    bool isNegated_ = false;
     // The latest number and its cell, because a single value is tested as a range, both ends of which ask for
     // the same cell. Begins with 0, which has no cell.
     mutable double latestNumber_ = 0;
