@@ -30,6 +30,10 @@ bool mayBeginPageBlank(const PFAreaWorkEntry& area) {
     return area.isInColumns || (code.kind == AreaPairKind::group && code.isHeader);
 }
 
+bool isReportHeader(const PFAreaWorkEntry& area) {
+    return area.level == 0 && area.area->code().isHeader;
+}
+
 }  // namespace
 
 ErrorNumber PageBuilder::layoutArea(AreaRun& run, std::size_t sectionCount) {
@@ -125,52 +129,18 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         return errors::none;
     }
     bool shown = isShown(run, *options);
-    const bool isReportHeader = run.entry.level == 0 && entry.section->code().isHeader;
     if (opensRun && run.options->keepTogether && !run.isRepeated) run.start = mark;
 
     if (!run.isRepeated) {
-        const SectionCode& code = entry.section->code();
-        const bool isAskedFor =
-            options->newPageBefore || (code.sectionIndex == 0 && run.options->newPageBefore);
-        if (isAskedFor && !continuation) {
-            askForNewPage();
-            if (hasEnded()) return errors::none;
-        } else if (endsAfterReportHeader_ && !isReportHeader && !pendingPage_) {
-            askForNewPage();
-        }
-        // Whether this empty section gets a page of its own if page breaks are requested before and after it.
-        // The first section of an area doesn't, because every area must have one, used or not.
-        const bool mayStayEmpty = pendingPage_ && pendingPage_->isAskedFor && shown &&
-                                  (options->newPageBefore || options->newPageAfter) &&
-                                  !options->suppressIfBlank && code.sectionIndex > 0 &&
-                                  entry.objects.empty() && entry.section->getHeight() > 0;
-        // Checks whether the section shows anything. If not, it can't begin a page, and the page header is
-        // placed before a later section. But an empty group header keeps its height, which separates groups.
-        const bool opensPage = pendingPage_ || (!isPageHeaderDone_ && start_.section);
-        const bool keepsDistance = !pendingPage_ && code.kind == AreaPairKind::group && code.isHeader &&
-                                   !options->suppressIfBlank && entry.section->getHeight() > 0;
-        if (opensPage && shown && !keepsDistance && !continuation && !isEmptyPage(entry)) {
-            if (ErrorNumber error = findContents(entry, options, shown)) return error;
-        }
-        if (pendingPage_ && (!pendingPage_->start || mayStayEmpty) &&
-            (shown || pendingPage_->isAskedFor || mayBeginPageBlank(run.entry))) {
-            pendingPage_->start = mark;
-            pendingPage_->start->point.isEmptyPage = mayStayEmpty;
-        }
-        if (pendingPage_ && shown) {
-            ResumePoint& point = pendingPage_->start->point;
-            point.isEmptyPage = false;
-            if (!takesSectionsAlong() && cursor_.getPosition() != point.position)
-                point.firstShown = {cursor_.getPosition(), cursor_.runningTotals()};
-            breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
-            return errors::none;
-        }
+        if (ErrorNumber error = beginPageIfNeeded(run, entry, options, continuation, mark, shown);
+            error || hasEnded())
+            return error;
     }
 
     if (!shown) {
         page_->markHiddenSection(run.entry.flowLevel);
     } else {
-        if (!isPageHeaderDone_ && !isReportHeader) {
+        if (!isPageHeaderDone_ && !isReportHeader(run.entry)) {
             bool isUndone = false;
             if (ErrorNumber error = insertPageHeader(mark, isUndone); error || hasEnded()) return error;
             if (isUndone) {
@@ -183,6 +153,46 @@ ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& e
         }
     }
     if (options->newPageAfter && !run.isRepeated) askForNewPage();
+    return errors::none;
+}
+
+ErrorNumber PageBuilder::beginPageIfNeeded(const AreaRun& run, const PFSectionWorkEntry& entry,
+                                           const Options& options, const ResumePoint* continuation,
+                                           const Mark& mark, bool& shown) {
+    const SectionCode& code = entry.section->code();
+    const bool isAskedFor = options->newPageBefore || (code.sectionIndex == 0 && run.options->newPageBefore);
+    if (isAskedFor && !continuation) {
+        askForNewPage();
+        if (hasEnded()) return errors::none;
+    } else if (endsAfterReportHeader_ && !isReportHeader(run.entry) && !pendingPage_) {
+        askForNewPage();
+    }
+    // Whether this empty section gets a page of its own if page breaks are requested before and after it.
+    // The first section of an area doesn't, because every area must have one, used or not.
+    const bool mayStayEmpty = pendingPage_ && pendingPage_->isAskedFor && shown &&
+                              (options->newPageBefore || options->newPageAfter) &&
+                              !options->suppressIfBlank && code.sectionIndex > 0 && entry.objects.empty() &&
+                              entry.section->getHeight() > 0;
+    // Checks whether the section shows anything. If not, it can't begin a page, and the page header is
+    // placed before a later section. But an empty group header keeps its height, which separates groups.
+    const bool opensPage = pendingPage_ || (!isPageHeaderDone_ && start_.section);
+    const bool keepsDistance = !pendingPage_ && code.kind == AreaPairKind::group && code.isHeader &&
+                               !options->suppressIfBlank && entry.section->getHeight() > 0;
+    if (opensPage && shown && !keepsDistance && !continuation && !isEmptyPage(entry)) {
+        if (ErrorNumber error = findContents(entry, options, shown)) return error;
+    }
+    if (pendingPage_ && (!pendingPage_->start || mayStayEmpty) &&
+        (shown || pendingPage_->isAskedFor || mayBeginPageBlank(run.entry))) {
+        pendingPage_->start = mark;
+        pendingPage_->start->point.isEmptyPage = mayStayEmpty;
+    }
+    if (pendingPage_ && shown) {
+        ResumePoint& point = pendingPage_->start->point;
+        point.isEmptyPage = false;
+        if (!takesSectionsAlong() && cursor_.getPosition() != point.position)
+            point.firstShown = {cursor_.getPosition(), cursor_.runningTotals()};
+        breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
+    }
     return errors::none;
 }
 
@@ -355,8 +365,7 @@ void PageBuilder::finishArea(AreaRun& run) {
     // Restarts the page numbers only if this page already shows something: otherwise, the visible part of the
     // area has ended on the previous page. The report header is checked separately, because it precedes the
     // page header.
-    const bool isReportHeader = run.entry.level == 0 && run.entry.area->code().isHeader;
-    if (isPageHeaderDone_ || (isReportHeader && (run.firstIndex || !start_.section))) {
+    if (isPageHeaderDone_ || (isReportHeader(run.entry) && (run.firstIndex || !start_.section))) {
         restartsNumbering_ = true;
         if (pendingPage_ && pendingPage_->start) pendingPage_->start->restartsNumbering = true;
     }

@@ -138,6 +138,10 @@ private:
     // --- area_layout.cpp: the sections of an area.
     ErrorNumber layoutArea(AreaRun& run, std::size_t sectionCount);
     ErrorNumber layoutSection(AreaRun& run, const PFSectionWorkEntry& entry, const ResumePoint* continuation);
+    // Ends the current page at `mark`, or at an earlier one that still waits for contents, if the section
+    // must begin a new page. Clears `shown` if the section would begin a page but shows nothing.
+    ErrorNumber beginPageIfNeeded(const AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
+                                  const ResumePoint* continuation, const Mark& mark, bool& shown);
     ErrorNumber findContents(const PFSectionWorkEntry& entry, const Options& options, bool& showsAnything);
     // Requests a new page, which begins with the next section that shows something. If the page requested
     // before was only for an empty section, that page stays empty.
