@@ -10,13 +10,13 @@ namespace {
 
 void writeLineEnd(CArchive& out, POINT end) {
     writeWords(out, {firstArchiveVersion});
-    out.WriteObject(nullptr);  // ends in its own section
+    out.WriteObject(nullptr);  // no other section, so the line ends in its own
     writeNumbers(out, {end.x, end.y});
     writeWords(out, {1, firstArchiveVersion, 0});
 }
 
-TEST(ArchivedLayout, LinesHangOnGuidelines) {
-    // Each of the three names the others.
+TEST(ArchivedLayout, LinesAreAttachedToGuidelines) {
+    // The line, its connection and the guideline refer to each other in the file.
     const OldObject* parts[3] = {};
     const OldObject line("RDLineObject", [&](CArchive& out) {
         writeReportObjectPart(out, nullptr, {parts[1]});
@@ -46,7 +46,7 @@ TEST(ArchivedLayout, LinesHangOnGuidelines) {
     ASSERT_EQ(archiveReadObjectSafe(archive.in(), read), errors::none);
     EXPECT_EQ(read->getHeight(), 720);
     ASSERT_EQ(read->settle(), errors::none);
-    EXPECT_EQ(read->endPoint(), (POINT{0, 700}));  // straight down
+    EXPECT_EQ(read->endPoint(), (POINT{0, 700}));  // straight down, although the file has a slanted line
     EXPECT_TRUE(read->extendToBottomOfSection);
     ASSERT_EQ(read->connections().size(), 1u);
     EXPECT_EQ(read->connections()[0]->horizontalAnchor(), HorizontalAnchor::right);
@@ -69,8 +69,8 @@ void writeAreaCode(CArchive& out) {
     writeWords(out, {firstArchiveVersion, firstArchiveVersion, 4, 0, 1});
 }
 
-// Lines of two sections stand on one guideline, so the second section is read on the way from the first line,
-// long before it is its turn.
+// All sections have a line on the same guideline. Reading the first line therefore reads the other sections
+// from inside the first one, before their turn.
 TEST(ArchivedLayout, SectionsAreReadInsideEachOther) {
     constexpr std::size_t count = 1000;
     const OldObject* area = nullptr;
@@ -160,7 +160,7 @@ TEST(ArchivedLayout, SectionsAreReadInsideEachOther) {
     }
 }
 
-TEST(ArchivedLayout, NothingLiesInsideItself) {
+TEST(ArchivedLayout, AnObjectInsideItselfIsRefused) {
     const OldObject* self = nullptr;
     const OldObject container("RDTextContainerRef", [&](CArchive& out) {
         writeWords(out, {firstArchiveVersion});

@@ -22,7 +22,7 @@ ErrorNumber load(RDReportObject& object, const std::function<void(CArchive&)>& w
     return object.loadArchive(archive.in());
 }
 
-TEST(ArchivedObjects, SubreportsGainedFormulasWithTime) {
+TEST(ArchivedObjects, SubreportsHaveMoreFieldsInLaterVersions) {
     OldObject font("RDFontColour", [](CArchive& out) {
         out.writeValue(firstArchiveVersion);
         out.writeValue(firstArchiveVersion);
@@ -33,7 +33,7 @@ TEST(ArchivedObjects, SubreportsGainedFormulasWithTime) {
         out.writeValue(firstArchiveVersion);
         out.WriteObject(nullptr);
     });
-    // One link is missing.
+    // A list with one link, which is missing.
     OldObject links("RDSubreportPromptingVarLinkObject", [](CArchive& out) {
         out.writeValue(firstArchiveVersion);
         writeNumbers(out, {1});

@@ -1,4 +1,4 @@
-// The definition of the oldest report files.
+// Report definitions and documents in the oldest report files.
 #include <gmock/gmock.h>
 
 #include "fields/definitions/olap_fields.h"
@@ -14,7 +14,7 @@ namespace {
 
 void writeOptions(CArchive& out, AreaPairKind kind, bool isHeader) {
     writeWords(out, {firstArchiveVersion, firstArchiveVersion, static_cast<WORD>(kind), isHeader});
-    // Neither a section's nor hidden anywhere, and without page control.
+    // The area is visible and has no settings for page breaks.
     writeWords(out, {0, 1, 1, 0, 0, 0, 0, 0, 0, 0});
     out.writeValue(LONG{-1});
     out.writeValue(firstArchiveVersion);
@@ -55,7 +55,7 @@ struct WrittenPair : OldObject {
     WrittenArea footer;
 };
 
-// The part that all fields have.
+// Writes the part that all kinds of fields have in common.
 void writeField(CArchive& out, TextView name, const CObject* manager) {
     out.writeValue(firstArchiveVersion);
     out.writeString(name);
@@ -65,12 +65,14 @@ void writeField(CArchive& out, TextView name, const CObject* manager) {
     out.writeValue(firstArchiveVersion);
 }
 
-// As it stands in a file: nothing but its fonts tells where a printer ends.
+// A printer as old files contain it. Its length isn't stored, so the reader must search for the fonts behind
+// it.
 const char unreadable[] = "\\\\SERVER\\Laser\0\xFF\xFF\0\0\xFF\xFF\0\0\x0B\0Font";
 
 class ArchivedReport : public testing::Test {
 protected:
-    // What follows the definition may refer to it. `owner` is the report that its areas name.
+    // Writes a report definition by calling `writeDefinition`, which can also write objects that refer to it.
+    // Without `areasAreItsOwn`, the areas don't refer to the report.
     static void write(CArchive& out, bool areasAreItsOwn,
                       const std::function<void(const CObject&)>& writeDefinition) {
         const CObject* self = nullptr;
@@ -153,9 +155,9 @@ protected:
             to.WriteObject(&unused);
             to.WriteObject(&cubes);
             to.WriteObject(&fields);
-            for (int i = 0; i < 4; ++i) to.WriteObject(nullptr);  // selections and searches
+            for (int i = 0; i < 4; ++i) to.WriteObject(nullptr);  // no selections, no searches
             for (const LONG margin : {720, 700, 360, 300}) to.writeValue(margin);
-            for (int i = 0; i < 2; ++i) to.writeValue(DWORD{0});  // sort fields
+            for (int i = 0; i < 2; ++i) to.writeValue(DWORD{0});  // no sort fields
             to.writeValue(DWORD{2});
             to.WriteObject(&whole);
             to.WriteObject(&details);
@@ -206,7 +208,7 @@ TEST_F(ArchivedReport, HasAreasAndSettings) {
     EXPECT_TRUE(report->databaseNeedsVerify);
     EXPECT_TRUE(report->getReportAreaPair());
     EXPECT_TRUE(report->getDetailArea());
-    // The printer of this computer, with the fonts of the report.
+    // The stored printer is skipped. The report gets this computer's printer, with the report's own fonts.
     ASSERT_TRUE(report->page().printer());
     EXPECT_EQ(report->getFontCache()->printer(), report->page().printer());
     EXPECT_GT(report->getFontCache()->getFont(u"Liberation Sans", 0, 0, {240, 0, 0, 0, 700})->height(), 0);
@@ -226,7 +228,7 @@ TEST_F(ArchivedReport, HasAreasAndSettings) {
     EXPECT_FALSE(refused);
 }
 
-// The whole document.
+// A whole document of the oldest version: the definition and everything around it.
 class ArchivedDocument : public ArchivedReport {
 protected:
     struct Head {
@@ -253,11 +255,11 @@ protected:
                 to.WriteObject(nullptr);
             });
             out.WriteObject(&formulas);
-            // The document, without subreports.
+            // The fields of the document itself, which has no subreports.
             out.writeValue(firstArchiveVersion);
             for (const LONG value : {36000, 60, 9}) out.writeValue(value);
             out.writeValue(WORD{0});
-            // The data of the last run.
+            // The numbers of the streams with the data of the last run.
             writeWords(out, {3, 1, 1, firstArchiveVersion});
             for (const LONG number : {4, 0, 5, 0, 0, 6}) out.writeValue(number);
         });
@@ -265,7 +267,7 @@ protected:
         return {bytes.begin(), bytes.end()};
     }
 
-    // In memory.
+    // Makes a report file in memory, with a database and saved data.
     static CountedPtr<IStorage> file(const std::string& contents) {
         CountedPtr<IStorage> storage;
         EXPECT_EQ(StgCreateDocfileOnILockBytes(createMemoryLockBytes().get(), stgm::create | ownReadWrite,
@@ -279,7 +281,7 @@ protected:
     }
 };
 
-TEST_F(ArchivedDocument, IsAReportLikeOthers) {
+TEST_F(ArchivedDocument, IsReadAndThenSavedInTheCurrentVersion) {
     const auto storage = file(contents({}));
     ASSERT_EQ(document->loadFromGivenStorage(storage.get()), errors::none);
     EXPECT_EQ(document->reportName, u"Oldest");
@@ -289,11 +291,11 @@ TEST_F(ArchivedDocument, IsAReportLikeOthers) {
     EXPECT_EQ(document->modificationDay(), 36000);
     EXPECT_EQ(document->report().reportKind, ReportKind::multiColumn);
     EXPECT_FALSE(document->report().isChangingStructure());
-    // Its data is gone.
+    // The saved data is dropped, because its format is too old.
     EXPECT_FALSE(document->getSaveDataWithReport());
     EXPECT_THAT(contentsOf(*storage), testing::SizeIs(2));
 
-    // From now on it is a file of today.
+    // Saving writes the current version.
     ASSERT_EQ(document->saveToGivenStorage(storage.get(), true), errors::none);
     const CountedPtr<StoredReport> again(new StoredReport);
     ASSERT_EQ(again->loadFromGivenStorage(storage.get()), errors::none);

@@ -14,7 +14,7 @@ namespace {
 class Areas : public testing::Test {
 protected:
     RDReportDefinition& report() const { return document->report(); }
-    // Sections of the heights, all but the first added to the details.
+    // Gives the details one section for each height.
     RDArea& details(const std::vector<LONG>& heights) {
         RDDetailArea& pair = *report().getDetailArea();
         RDArea& area = pair.headerArea();
@@ -195,7 +195,7 @@ TEST_F(Areas, DeletedSectionsMayBeKeptForLongerThanTheirReport) {
     EXPECT_EQ(kept->getReportDefinition(), nullptr);
 }
 
-TEST_F(Areas, GrowWithWhatMovesDown) {
+TEST_F(Areas, GrowWhenTheirObjectsMoveDown) {
     RDSection& section = *details({300}).sections()[0];
     section.addGuideline(250, false);
     DrawingShape shape{.start = {0, 100}, .endSection = &section, .end = {0, 280}};
@@ -242,7 +242,7 @@ TEST_F(Areas, ArrangeTextsInLines) {
     EXPECT_EQ(baseline(*objects[1]), first);
     EXPECT_EQ(baseline(*objects[0]), last);
 
-    // With lines in all free room: above, between and below.
+    // The guidelines now fill the free room above, between and below the texts.
     ASSERT_TRUE(section.arrangeOnGuidelines(true, false));
     const auto& lines = section.verticalRuler()->guidelines();
     const LONG lineHeight = lines.front()->getLineHeight();
@@ -267,7 +267,7 @@ TEST_F(Areas, KeepLinesOfTextApart) {
     const DrawingShape shape{.start = {0, 600}, .endSection = &section, .end = {900, 600}};
     section.addObject(std::make_unique<RDLineObject>(&section, shape));
 
-    // What lies below the last line of text moves with it.
+    // Objects below the last line of text move down with it.
     ASSERT_TRUE(section.arrangeOnGuidelines(true, true));
     std::vector<LONG> tops;
     for (const auto& object : section.objects()) tops.push_back(object->getPosition().y);
@@ -326,7 +326,7 @@ TEST_F(AreaRecords, RefuseOtherRecords) {
     EXPECT_FALSE(section);
 }
 
-TEST(XmlTag, KeepsAuthorsNamesAlone) {
+TEST(XmlTag, SavesOnlyNamesThatAuthorsChose) {
     const auto savedAndLoaded = [](const RDXmlTag& tag) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
         EXPECT_EQ(tag.save(stream), errors::none);
@@ -339,7 +339,7 @@ TEST(XmlTag, KeepsAuthorsNamesAlone) {
     made.setName(u"FormattedArea");
     EXPECT_EQ(savedAndLoaded(made).name(), u"");
 
-    // As another program wrote it: two attributes share a name, one has no last word.
+    // A tag as another program may write it: two attributes have the same name, so the later one wins.
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     ASSERT_EQ(saveFields(stream,
                          [](RecordFields& record) {
@@ -384,7 +384,7 @@ TEST(XmlTag, KeepsAuthorsNamesAlone) {
     EXPECT_EQ(tag.findAttribute(u"b"), 1);
 }
 
-TEST_F(Areas, FindTheObjectsThatAttributesName) {
+TEST_F(Areas, TakeAttributesLiterallyIfNoObjectShowsTheirField) {
     RDXmlTag tag;
     tag.addAttribute({.name = u"a", .value = u"Orders.City", .thirdText = {}, .isLiteral = false});
     tag.resolveAttributes(report());

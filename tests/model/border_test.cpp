@@ -1,5 +1,5 @@
-// Borders: their measures and pictures, the formulas and highlighting rules that decide them, records and
-// exchange.
+// Borders: their sizes and looks, the formulas and highlighting rules that change them, their records, and
+// their exchange with components.
 #include "model/borders/border.h"
 
 #include "fields/definitions/field_collector.h"
@@ -41,7 +41,8 @@ TEST(BorderGeometry, CoversLinesGapsAndShadow) {
                           {borderOf(none, none, none, twofold), false, {0, 0, 0, 80}},
                           {borderOf(none, none, none, twofold), true, {0, 0, 80, 140}},
                           {borderOf(twofold, none, none, none, LinePlacement::crossed), false, {0, 0, 60, 0}},
-                          // An unseen line keeps its gap, an open side has none.
+                          // An `unseen` line takes room without being drawn. At an `open` side, a page break
+                          // splits the object.
                           {borderOf(unseen, open, none, none), false, {20, 0, 0, 0}}};
     for (const Case& c : cases) {
         RDAdornmentType border(c.border);
@@ -60,7 +61,7 @@ TEST(BorderGeometry, CoversLinesGapsAndShadow) {
 
 class BorderDrawing : public testing::Test {
 protected:
-    // A pixel is 15 twips wide.
+    // Draws the border on paper where a pixel is 15 twips wide.
     void draw(const RDAdornmentType& border, const RDAdornmentType::Colours* colours = nullptr) {
         border.draw({300, 300, 900, 900}, context_, colours);
     }
@@ -80,15 +81,15 @@ TEST_F(BorderDrawing, PaintsBackgroundLinesAndShadow) {
     border.backColor = 0x00FF00;
     border.dropShadow = true;
     draw(border);
-    EXPECT_EQ(at(20, 20), 0u);         // the corner of the lines
-    EXPECT_EQ(at(22, 40), 0u);         // three pixels wide
-    EXPECT_EQ(at(23, 40), 0x00FF00u);  // then the background
+    EXPECT_EQ(at(20, 20), 0u);         // the corner where the lines meet
+    EXPECT_EQ(at(22, 40), 0u);         // the line is three pixels wide
+    EXPECT_EQ(at(23, 40), 0x00FF00u);  // the background is inside the line
     EXPECT_EQ(at(59, 59), 0u);
-    EXPECT_EQ(at(61, 22), 0xFFFFFFu);  // the shadow begins lower
+    EXPECT_EQ(at(61, 22), 0xFFFFFFu);  // the shadow begins lower than the box
     EXPECT_EQ(inkBox(*paper_), (RECT{20, 20, 64, 64}));
 }
 
-TEST_F(BorderDrawing, BreaksOnlyThinLines) {
+TEST_F(BorderDrawing, DashesOnlyThinLines) {
     const auto inkOfTop = [&](LONG width) {
         paper_ = whitePaper(100, 100);
         context_.attach(createBitmapContext(paper_));
@@ -185,7 +186,7 @@ TEST_F(Borders, FollowTheirFormulas) {
     EXPECT_FALSE(border.getConditionFormula(ConditionId::lineWidth));
     FieldCollector collector(FieldCollector::Choice::all, true);
     border.collectFields(collector);
-    EXPECT_EQ(collector.fields().size(), 5u);  // four formulas and the column
+    EXPECT_EQ(collector.fields().size(), 5u);  // four formulas, and the column that one of them uses
 }
 
 TEST_F(Borders, LetTheFirstRuleThatHoldsWin) {
@@ -214,7 +215,7 @@ TEST_F(Borders, LetTheFirstRuleThatHoldsWin) {
     }
     border.setConditionFormula(nullptr, ConditionId::bottomLineStyle);
     EXPECT_TRUE(border.hasActiveSizeFormulas());
-    // The rules belong to one object.
+    // A copy doesn't get the highlighting rules, because these belong to one object.
     EXPECT_FALSE(RDAdornmentType(border).hasActiveSizeFormulas());
     border.discardHighlightingCode();
     EXPECT_EQ(evaluated(border).get(), &border);
@@ -237,7 +238,7 @@ TEST_F(Borders, ComeBackFromTheirRecords) {
     EXPECT_TRUE(loaded.hasSameValues(border));
 }
 
-TEST_F(Borders, KeepRoundCornersAndShadowsApartInCopies) {
+TEST_F(Borders, LoseTheirShadowInCopiesWithRoundCorners) {
     RDAdornmentType border = borderOf(single, single, single, single);
     border.dropShadow = true;
     border.cornerWidth = 100;

@@ -1,4 +1,4 @@
-// Objects in columns: how wide and where they come to stand.
+// The widths and positions that objects get in columns.
 #include "model/styles/column_guidelines.h"
 
 #include <gmock/gmock.h>
@@ -23,7 +23,7 @@ protected:
     RDSection& section(AreaPairKind kind, bool isHeader) const {
         return *report().getSection(kind, 0, 0, isHeader);
     }
-    // A text asks for 100 twips a character.
+    // Adds a text that needs a width of 100 twips for each character.
     RDTextObject& addText(RDSection& section, const CString& text, LONG x) const {
         auto object = std::make_unique<RDTextObject>(
             &section, text, getDefaultObjectFont(*report().getFontCache(), object_font::text), 0);
@@ -76,7 +76,7 @@ TEST_F(Columns, FillThePage) {
     }
 }
 
-TEST_F(Columns, TakeWhatIsNearest) {
+TEST_F(Columns, AttractTheNearestHeadingsLinesAndBoxes) {
     RDSection& details = section(AreaPairKind::details, true);
     for (const LONG x : {0, 1000, 2000}) addText(details, u"ten digits", x);
     RDSection& header = section(AreaPairKind::page, true);
@@ -92,7 +92,7 @@ TEST_F(Columns, TakeWhatIsNearest) {
     report().insertObject(std::move(box), details, addedBox->getRect());
 
     build(10000, ColumnAlignment::left);
-    // The last one stands behind that before it.
+    // The last heading begins behind all columns, so it stays in the third one, beside the heading there.
     EXPECT_THAT(places(headings), ElementsAre(2440, 480, 4400, 4720));
     EXPECT_EQ(addedLine->getPosition().x, 1960);
     EXPECT_EQ(addedLine->endPoint().x, 1960);
@@ -104,7 +104,7 @@ TEST_F(Columns, TakeWhatIsNearest) {
 TEST_F(Columns, AreAsWideAsTheValuesOfAField) {
     RDSection& details = section(AreaPairKind::details, true);
     LogicalFont* font = getDefaultObjectFont(*report().getFontCache(), object_font::field);
-    // The closing zero counts as a character.
+    // The length of 22 bytes includes a closing zero, which counts as an eleventh character.
     RDFormulaFieldDefinition& formula = document->addFormula(u"Text", u"'ten digits'");
     auto object = std::make_unique<RDFieldObject>(&details, &formula, font, 0);
     RDFieldObject& added = *object;

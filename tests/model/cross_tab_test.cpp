@@ -1,4 +1,4 @@
-// Cross-tabs as they are designed.
+// Cross-tabs in the design of a report, before they have any data.
 
 #include "fields/definitions/summary_field.h"
 #include "foundation/archives/archive_fields.h"
@@ -79,7 +79,8 @@ TEST_F(CrossTabDesign, KeepsItsElementsApartAndInsideInEveryStyle) {
         crossTab->computeLayout();
         const RECT whole = crossTab->getRect();
         auto places = placesOfElements(*crossTab);
-        // The innermost groups have no totals, and no room for their captions.
+        // Ignores elements without a size: the innermost groups have no totals, so the captions of these are
+        // empty.
         std::erase_if(places, [](const auto& rect) { return rect[0] == rect[2] || rect[1] == rect[3]; });
         for (auto one = places.begin(); one != places.end(); ++one) {
             const auto [left, top, right, bottom] = *one;
@@ -107,7 +108,7 @@ TEST_F(CrossTabDesign, KeepsThePercentagesOfAGroupThatChangesPlacesWithColumns) 
     EXPECT_EQ(share.getPercentageDenominatorText(), whole);
 }
 
-TEST_F(CrossTabDesign, GrowsByWhatOneOfItsElementsIsGiven) {
+TEST_F(CrossTabDesign, GrowsWithEachOfItsElements) {
     ASSERT_EQ(crossTab->setShowSummaryLabels(true), errors::none);
     const RDGridGroup& regions = *crossTab->getGroup(GridAxis::rows, 0);
     const RDGridGroup& dates = *crossTab->getGroup(GridAxis::columns, 0);
@@ -178,7 +179,7 @@ TEST(OldestCrossTabs, GetTheirMatrixFromTheCellsThatTheirGroupsName) {
             writeNumbers(out, {colour, 0, 0, 0, 0});
             list(out, cells);
             out.WriteObject(nullptr);
-            // Options without a field, whose texts are empty.
+            // The group's options, without a field and with empty texts.
             out.writeValue(firstArchiveVersion);
             writeWords(out, {0, 0, 1, 0, 0, 0});
             out.writeValue(BYTE{0});

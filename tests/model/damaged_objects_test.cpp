@@ -1,4 +1,4 @@
-// Objects of damaged files: an error or a sound object, whatever byte is wrong.
+// Objects in damaged files: whichever byte is wrong, reading gives an error or a sound object.
 #include "model/objects/blob_field_object.h"
 #include "model/objects/drawing_object.h"
 #include "model/objects/link_formulas.h"
@@ -14,13 +14,13 @@ namespace {
 
 using Bytes = std::vector<BYTE>;
 
-class DamagedObjects : public testing::Test {
+class DamagedFiles : public testing::Test {
 protected:
     static void SetUpTestSuite() { pinFonts(); }
-    DamagedObjects() { EXPECT_TRUE(document->newDocument()); }
+    DamagedFiles() { EXPECT_TRUE(document->newDocument()); }
 
     RDSection& details() const { return *document->report().getSection(AreaPairKind::details, 0, 0, true); }
-    // As the file holds the object after the report was closed.
+    // Returns the record that a file has for the object, and deletes the object, as closing the report does.
     Bytes stored(std::unique_ptr<RDReportObject> object) const {
         TslvStream stream = memoryStream();
         EXPECT_EQ(object->save(stream), errors::none);
@@ -33,7 +33,7 @@ protected:
         std::unique_ptr<RDReportObject> object;
         const ErrorNumber error = RDReportObject::readObject(stream, details(), object);
         EXPECT_EQ(object == nullptr, bool(error));
-        // What was read can be worked with.
+        // Uses the object, because damage may show only then.
         if (object) {
             object->setSize({720, 720});
             object->getBorderRect();
@@ -58,7 +58,7 @@ protected:
     ShownMessages messages;
 };
 
-TEST_F(DamagedObjects, AreLinesAndBoxes) {
+TEST_F(DamagedFiles, GiveSoundLinesAndBoxesOrAnError) {
     const DrawingShape shape{.start = {100, 50}, .endSection = &details(), .end = {100, 200}};
     expectSoundness(stored(std::make_unique<RDLineObject>(&details(), shape)));
     auto box = std::make_unique<RDBoxObject>(&details(), shape);
@@ -69,7 +69,7 @@ TEST_F(DamagedObjects, AreLinesAndBoxes) {
     expectSoundness(stored(std::move(box)));
 }
 
-TEST_F(DamagedObjects, AreSubreports) {
+TEST_F(DamagedFiles, GiveSoundSubreportsOrAnError) {
     LOGFONTW font;
     font.lfHeight = 200;
     auto object = std::make_unique<RDSubreportObject>(
@@ -78,12 +78,12 @@ TEST_F(DamagedObjects, AreSubreports) {
     expectSoundness(stored(std::move(object)));
 }
 
-TEST_F(DamagedObjects, ArePictureFields) {
+TEST_F(DamagedFiles, GiveSoundPictureFieldsOrAnError) {
     expectSoundness(
         stored(std::make_unique<RDBlobFieldObject>(&details(), &document->field(u"Orders.City"))));
 }
 
-TEST_F(DamagedObjects, ArePictures) {
+TEST_F(DamagedFiles, GiveSoundPicturesOrAnError) {
     auto item = std::make_unique<RDOleItem>(document.get());
     ASSERT_TRUE(item->createFromDib(Bitmap::create(2, 2)->toPacked()));
     expectSoundness(stored(std::make_unique<RDOleObject>(&details(), std::move(item))));

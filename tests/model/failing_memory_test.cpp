@@ -1,4 +1,4 @@
-// Reports when memory ends for a moment.
+// Reports when the memory is full for a moment.
 #include "support/failing_memory.h"
 #include "formula/compiler/compiler_errors.h"
 #include "support/stored_report.h"
@@ -6,7 +6,7 @@
 namespace varnock {
 namespace {
 
-// A change that it begins ends at once, and compiles its formulas.
+// A report that can't be run. If it is asked to update its parameters, it only compiles its formulas.
 class ReportThatCanNotRun : public StoredReport {
 public:
     ReportThatCanNotRun() {

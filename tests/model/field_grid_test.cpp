@@ -10,7 +10,7 @@ namespace {
 
 constexpr WORD entryTag = 300;
 
-// Stores its width only.
+// An object that saves only its width.
 class GridEntry final : public RDReportObject {
 public:
     explicit GridEntry(LONG width, LONG height = 100) : RDReportObject(nullptr) {
@@ -43,7 +43,7 @@ protected:
         }
         return result;
     }
-    // A grid with entries of 100, 200, 300 ... twips.
+    // Loads a grid from a record, with entries that are 100, 200, 300 ... twips wide.
     static ErrorNumber load(RDFieldGrid& grid, LONG horizontalMargin, LONG verticalMargin, WORD count,
                             WORD length, WORD breadth, int arrangement, int entries) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
@@ -127,7 +127,7 @@ TEST_F(FieldGrid, MeasuresAndPlacesItsEntries) {
 TEST_F(FieldGrid, LoadsWhatFilesHold) {
     struct Case {
         WORD count, length, breadth;
-        int arrangement;  // -1: the record ends before it
+        int arrangement;  // -1 if the record ends before this field
         const char* widths;
     };
     const Case cases[]{{3, 3, 1, 0, "100 / 200 / 300 / "},

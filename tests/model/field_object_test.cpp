@@ -57,7 +57,7 @@ TEST_F(FieldObjectTest, TellsWhatItShows) {
     EXPECT_EQ(height, 100);
 }
 
-// In some languages the word for the morning is the longer one.
+// In some languages, such as Albanian, the word for "AM" is longer than that for "PM".
 TEST_F(FieldObjectTest, HasRoomForBothHalvesOfTheDay) {
     const RDFieldObject& object = placeField(u"Orders.Date");
     CZDrawContext& context = report().page().printer()->getDrawContext();
@@ -91,7 +91,7 @@ TEST_F(FieldObjectTest, HasRoomForDatesOfAnyCalendar) {
 }
 
 TEST_F(FieldObjectTest, HasItsNameInPageRecordsBeforeAnybodyAskedForIt) {
-    // `placeField` would ask.
+    // Doesn't call `placeField`, which asks for the object's name.
     auto made = std::make_unique<RDFieldObject>(&details(), &document_->field(u"Orders.Amount"), font(), 0);
     RDReportObject& amount = report().insertObject(std::move(made), details(), {100, 40, 2100, 340});
     const auto pageRecord = [&] {
@@ -165,7 +165,7 @@ TEST_F(FieldObjectTest, FollowsTheTypeOfItsField) {
     EXPECT_EQ(object.getFieldFormat()->string().leftIndent, 0);
 }
 
-TEST_F(FieldObjectTest, GoesWithItsFieldAndTakesItsHeadingAlong) {
+TEST_F(FieldObjectTest, IsDeletedWithItsFieldAndHeading) {
     RDFormulaFieldDefinition& formula = document_->addFormula(u"F", u"1");
     RDFieldObject& object =
         place(std::make_unique<RDFieldObject>(&details(), &formula, font(), 0, FieldObjectFormats{}));

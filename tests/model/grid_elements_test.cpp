@@ -1,4 +1,4 @@
-// Cells and titles of cross-tabs, which the grid stores with itself.
+// Cells and titles of cross-tabs, which are saved as parts of the cross-tab.
 #include "foundation/errors/error_chain.h"
 #include "model/grids/grid_field_object.h"
 #include "model/grids/grid_object.h"
@@ -28,7 +28,7 @@ public:
 
 class GridElements : public PlacedObjects {
 protected:
-    // A cell that links to the city.
+    // Gives the element a link formula that uses the city.
     template <class Element>
     void link(Element& element) {
         auto links = std::make_unique<RDObjectLinkFormulas>(&element);

@@ -1,4 +1,4 @@
-// How records are grouped: the fields that groups keep for their report, specified groups, limits, records.
+// Options of groups: the fields that they need, specified groups, limits, and their records.
 #include "model/groups/group_options.h"
 
 #include "fields/manager/stored_references.h"
@@ -188,7 +188,7 @@ TEST_F(GroupOptions, AreSavedAndLoaded) {
     EXPECT_EQ(loaded.instanceIdField(), field(u"Region"));
 }
 
-TEST_F(GroupOptions, StandInOldSavedData) {
+TEST_F(GroupOptions, AreReadFromOldSavedData) {
     RDGroupOptions options(field(u"Date"), 4, QVSortDirection::specifiedOrder);
     const RDValueRangeList groups = northAndSouth(OthersMode::discard);
     options.setSpecifiedGroups(&groups);
@@ -277,7 +277,7 @@ TEST(GroupPath, EndsAtTheDeepestLevel) {
 
 class SortField : public GroupOptions {};
 
-TEST_F(SortField, GoesWithItsField) {
+TEST_F(SortField, LosesADeletedField) {
     struct Dependant : CZObject {
         void update(CZObject*, DWORD hint1, WordParam) override { heard = hint1; }
         DWORD heard = 0;

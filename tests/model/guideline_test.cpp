@@ -1,4 +1,4 @@
-// Guidelines: how far apart they lie, what moves along with them, and what of it a file keeps.
+// Guidelines: their distances, the objects that move with them, and their records.
 #include "model/areas/guideline.h"
 
 #include "model/areas/ruler.h"
@@ -84,7 +84,7 @@ TEST_F(Guidelines, AttachObjectsByTheEdgeThatLiesOnThem) {
     EXPECT_EQ(field.getBaselineGuideline(), &line);
     field.disconnectGuidelines(false);
     EXPECT_EQ(field.connections().size(), 1u);
-    // Either side ends the connection.
+    // Deleting the object or the guideline ends the connection between them.
     section().deleteObject(field);
     EXPECT_TRUE(line.connections().empty());
     RDFieldObject& other = addField(1000);
@@ -130,7 +130,7 @@ TEST_F(Guidelines, GiveObjectsTheRoomThatTheyNeed) {
     RDBoxObject box(&section(), {.endSection = &section()});
     EXPECT_FALSE(first.adjustForObject(box, true));
 
-    // A moved text takes its line along, and the other texts follow.
+    // If one text has moved down, its guideline follows, and so do the other texts on this guideline.
     RDFieldObject& neighbour = addField(2000);
     EXPECT_TRUE(first.adjustForObject(neighbour, false));
     field.setTop(field.getRect().top + 150);
@@ -149,7 +149,7 @@ TEST_F(Guidelines, ComeBackWithTheirObjects) {
     RDVerticalGuideline& side = *report().addVerticalGuideline(2160, -1);
     ASSERT_TRUE(field.connectToGuidelineIfAligned(line) && field.connectToGuidelineIfAligned(side));
 
-    // Loading gives names to those that have none.
+    // Gives the object its name before saving, because loading would do so and change the records.
     field.getName();
     const std::vector<BYTE> saved = document_->saved();
     const CountedPtr<StoredReport> again = StoredReport::loaded(saved);
@@ -163,7 +163,7 @@ TEST_F(Guidelines, ComeBackWithTheirObjects) {
     EXPECT_EQ(again->report().horizontalRuler()->guidelines()[0]->connections()[0]->horizontalAnchor(),
               HorizontalAnchor::right);
     EXPECT_EQ(again->saved(), saved);
-    // Damaged files give an error or a sound report.
+    // Reads damaged files, which must give an error or a sound report.
     for (std::size_t i = saved.size() / 2; i < saved.size(); ++i) {
         std::vector<BYTE> damaged = saved;
         damaged[i] ^= static_cast<BYTE>(0x81 << i % 8);

@@ -1,4 +1,4 @@
-// Values that hold HTML or RTF become paragraphs of runs.
+// Values that contain HTML or RTF, which become paragraphs with formatted runs of text.
 #include "model/text/html_reader.h"
 
 #include "model/text/html_styles.h"
@@ -32,11 +32,11 @@ protected:
         const ErrorNumber error = interpretHtml(content_, text, paragraph_, style_, report());
         return error ? std::to_string(error.value()) : outline();
     }
-    // The looks of the last run.
+    // Returns the last run of text, which has the font and the colour to check.
     const RDParagraphElement& lastRun() const { return *content_.paragraphs().back()->elements().back(); }
 
     RDTextContent content_;
-    // The looks of the text around the value.
+    // The formats of the text into which the value is inserted.
     ParagraphFormat paragraph_;
     TextStyle style_{font()};
 };
@@ -68,7 +68,7 @@ TEST_F(InterpretedText, HtmlBecomesParagraphs) {
     EXPECT_TRUE(content_.paragraphs().front()->format.rightToLeft);
 }
 
-TEST_F(InterpretedText, HtmlGivesLooks) {
+TEST_F(InterpretedText, HtmlSetsFontsAndColours) {
     struct Case {
         TextView text;
         LONG size;

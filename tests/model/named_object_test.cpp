@@ -1,4 +1,4 @@
-// Names of sections and objects beside the members that hosts see in a report.
+// Names of sections and objects, which may not equal the name of a member that hosts see in the report.
 #include "model/report/named_object.h"
 
 #include "platform/com/interface_object.h"
@@ -7,7 +7,7 @@
 namespace varnock {
 namespace {
 
-// Only has "Paid", which is number 16384.
+// An automation object whose only member is "Paid", with the number 16384.
 class OneMember : public InterfaceObject<IDispatch> {
 public:
     HRESULT GetTypeInfoCount(ULONG*) override { return E_NOTIMPL; }
@@ -29,14 +29,14 @@ private:
     CountedPtr<OneMember> members_{new OneMember};
 };
 
-TEST(NamedObjects, LeaveMembersTheirNames) {
+TEST(NamedObjects, CantTakeTheNameOfAMember) {
     const CountedPtr<AutomatedReport> document(new AutomatedReport);
     ASSERT_TRUE(document->newDocument());
     RDSection& section = *document->report().sections().front();
     EXPECT_TRUE(section.setName(u"Cover"));
     EXPECT_EQ(section.getName(), u"Cover");
     EXPECT_FALSE(section.setName(u"Paid"));
-    // The member stands for this section, whose name it has not taken.
+    // The section now has the number of this member. The name is therefore accepted, but not stored.
     section.setIndex(16384);
     EXPECT_TRUE(section.setName(u"Paid"));
     EXPECT_EQ(section.getName(), u"Cover");

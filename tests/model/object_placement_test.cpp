@@ -1,4 +1,4 @@
-// Objects in their sections: placed, moved, found again, and in the report's file.
+// Objects in sections: how they are placed, moved, found and saved.
 #include <gmock/gmock.h>
 
 #include "fields/definitions/parameter_field.h"
@@ -111,7 +111,8 @@ TEST_F(ObjectPlacement, ComeBackFromTheReportsFile) {
     ASSERT_EQ(guidelines.size(), 1u);
     ASSERT_EQ(guidelines[0]->connections().size(), 1u);
     EXPECT_EQ(guidelines[0]->connections()[0]->object(), section.objects()[1].get());
-    // Loading gave the objects names and the formats of the user's locale.
+    // Compares only what the loaded report saves: loading has given its objects names and the formats of the
+    // user's locale.
     const std::vector<BYTE> bytes = again->saved();
     EXPECT_TRUE(StoredReport::loaded(bytes)->saved() == bytes);
 }
@@ -152,7 +153,7 @@ TEST_F(ObjectPlacement, HoldSubreports) {
         EXPECT_EQ(mainReport.subreports().find(child), &object);
         mainReport.subreports().setLink(*parameter, &main->field(u"Orders.Region"),
                                         &child->field(u"Orders.Region"), object, -1);
-        // New links count when nothing incomplete is left.
+        // A new link is incomplete until the caller has confirmed the list by removing incomplete links.
         EXPECT_FALSE(mainReport.subreports().areLinksComplete());
         mainReport.subreports().removeIncompleteLinks();
         EXPECT_TRUE(mainReport.subreports().areLinksComplete());

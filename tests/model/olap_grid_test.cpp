@@ -1,4 +1,4 @@
-// OLAP grids as they are designed and saved; no cube is opened here.
+// OLAP grids in the design of a report, and their records. No cube is opened here.
 #include <gmock/gmock.h>
 
 #include "fields/definitions/olap_fields.h"
@@ -149,7 +149,7 @@ TEST_F(OlapGridDesign, OpensWithConditionsWhoseFieldsAreMissing) {
     for (auto at = bytes.begin();
          (at = std::search(at, bytes.end(), known.begin(), known.end())) != bytes.end(); ++found)
         at = std::ranges::copy(missing, at).out;
-    EXPECT_EQ(found, 2);  // in the condition and in its label
+    EXPECT_EQ(found, 2);  // the condition and its label refer to the field
 
     ErrorNumber error;
     const CountedPtr<StoredReport> read = StoredReport::loaded(bytes, &error);

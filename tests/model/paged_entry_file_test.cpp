@@ -17,7 +17,7 @@ TEST(PagedEntryFile, FindsPlacesOnMorePagesThanItKeeps) {
     auto file = std::make_unique<CZFile>();
     ASSERT_FALSE(file->createUnnamedFile());
     ASSERT_FALSE(file->write(bytes.data(), static_cast<DWORD>(bytes.size())));
-    // The file is one entry shorter than it should be.
+    // Claims one entry more than the file has, so the last one can't be found.
     const PagedEntryFile entries(std::move(file), count + 1);
     SavedRecordPlace place;
     for (DWORD step = 0; step < 40; ++step) {

@@ -52,7 +52,7 @@ TEST(PictureCrop, ScalesThePartShownToASize) {
     crop.computeScales({1440, 1440}, {720, 2880});
     EXPECT_EQ(crop.horizontalScale, 500);
     EXPECT_EQ(crop.verticalScale, 2000);
-    // Nothing can be stretched over anything.
+    // Keeps the scales, because a picture without a size can't be scaled to anything.
     crop.computeScales({0, 0}, {0, 0});
     EXPECT_EQ(crop.horizontalScale, 500);
 }
@@ -61,7 +61,7 @@ TEST(PictureCrop, KeepsItsMarginsInRecords) {
     PictureCrop crop{-100, 20, -1, 4, 800, 900};
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     ASSERT_EQ(saveFields(stream, crop), errors::none);
-    // Older versions end after the scales.
+    // Records of older versions end after the scales, and have lost the signs of the margins.
     ASSERT_EQ(saveRecord(stream, RecordKind{.tag = 9, .width = LengthWidth::one},
                          [&](RecordFields& record) {
                              RECT cuts{-100, 20, -1, 4};

@@ -1,4 +1,4 @@
-// Pictures on their way to an outside component, and back.
+// Pictures that are given to an outside component and read back.
 #include "fields/format_component.h"
 #include "model/objects/ole_object.h"
 #include "model/objects/picture_exchange_interfaces.h"
@@ -55,7 +55,7 @@ private:
     CountedPtr<IStream> stream_;
 };
 
-// One object with all sides of a picture.
+// A component's object with all interfaces that a picture needs.
 class OutsidePictureStandIn final : public OutsidePlacedObject {
 public:
     CountedPtr<PictureSide> picture{new PictureSide};

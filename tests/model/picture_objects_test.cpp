@@ -1,4 +1,4 @@
-// Pictures in a report: from files and from fields, in memory and in the file.
+// Pictures in a report, from files and from database fields: their size, their looks, and their records.
 #include <gmock/gmock.h>
 
 #include "foundation/buffers/compression_module.h"
@@ -18,7 +18,7 @@ namespace {
 using testing::Contains;
 using testing::Not;
 
-// As large as an inch, half red and half green.
+// Makes a bitmap of one inch by one inch, the left half red and the right half green.
 GlobalBlockPtr halves() {
     const BitmapPtr bitmap = Bitmap::create(96, 96);
     for (LONG y = 0; y < 96; ++y) {
@@ -63,7 +63,7 @@ TEST_F(Pictures, FollowTheirCropAndScale) {
     EXPECT_EQ(object.getHeight(), 1440);
     EXPECT_THAT(document->changes, Contains(1003u));
     document->changes.clear();
-    // As wide as before.
+    // This crop and scale give the same width as before, so no change is announced.
     crop = {.left = 940, .horizontalScale = 1000};
     object.setCropAndScale(crop);
     EXPECT_TRUE(document->changes.empty());
@@ -73,7 +73,8 @@ TEST_F(Pictures, FollowTheirCropAndScale) {
     EXPECT_EQ(object.crop().horizontalScale, 500);
     EXPECT_EQ(object.crop().verticalScale, 2000);
 
-    // What a host stretches while the section is formatted comes back.
+    // If a host resizes the picture while its section is formatted, this applies only until the section is
+    // done.
     details(*document).beginFormatEvent();
     object.setSize({1440, 1440});
     EXPECT_EQ(object.crop().horizontalScale, 1000);
@@ -91,7 +92,7 @@ TEST_F(Pictures, ShowThePartThatIsLeft) {
     object.drawOffset(context, 0, 0);
     EXPECT_EQ(drawn->pixel(10, 10), 0x00FF00u);
     EXPECT_EQ(drawn->pixel(40, 90), 0x00FF00u);
-    // Beyond the object.
+    // The paper stays white to the right of the object, which is 48 pixels wide.
     EXPECT_EQ(drawn->pixel(60, 10), 0xFFFFFFu);
 }
 
@@ -138,7 +139,7 @@ TEST_F(Pictures, ComeBackFromTheFile) {
     const GlobalBlockPtr expected = halves();
     EXPECT_TRUE(std::ranges::equal(loaded.imageData()->bytes(), expected->bytes()));
 
-    // Their parts of the file go with them.
+    // Deleting a picture also deletes its data in the file.
     const auto hasStream = [&] {
         return opened->openBinaryData(number, stgm::read | stgm::shareExclusive, u"BLOB") != nullptr;
     };
@@ -150,7 +151,7 @@ TEST_F(Pictures, ComeBackFromTheFile) {
     EXPECT_TRUE(opened->items().empty());
 }
 
-TEST_F(Pictures, AreNotLeftOutWhenOnlyTheMachineFails) {
+TEST_F(Pictures, FailToLoadInsteadOfVanishingWithoutFileDescriptors) {
     if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
     const TempFolder folder;
     ASSERT_TRUE(document->saveDocument(folder.text("report"), 0));

@@ -1,4 +1,4 @@
-// A report definition as a whole: its groups, formulas and settings, and all of them in its records.
+// A report definition as a whole: its groups, formulas and settings, and the records of all of them.
 #include "model/report/report_definition.h"
 
 #include <gmock/gmock.h>
@@ -21,7 +21,8 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
 
-// "RH PH D RF PF": the sections in report order.
+// Returns the sections in the report's order, such as "RH PH 1H D 1F RF PF": headers and footers of the
+// report, the page and the first group around the details.
 std::string order(const RDReportDefinition& report) {
     std::string text;
     for (const RDSection* section : report.sections()) {
@@ -59,7 +60,7 @@ TEST(ReportDefinition, KeepsItsSectionsInOrder) {
     EXPECT_EQ(order(report), "RH PH 1H 2H 3H D 3F 2F 2F 1F RF PF");
     EXPECT_EQ(report.sections()[7], city.footerArea().sections()[0].get());
     report.deleteSection(*city.footerArea().sections()[0]);
-    // Also into an area that has no sections any more.
+    // An area that has lost its last section can get a new one.
     RDReportAreaPair& whole = *report.getReportAreaPair();
     report.deleteSection(*whole.headerArea().sections()[0]);
     report.addSection(whole.createSection(true, 0));
@@ -90,7 +91,7 @@ TEST(ReportDefinition, KeepsItsSectionsInOrder) {
     EXPECT_EQ(order(report), "RH PH 1H 2H D 2F 1F RF PF");
 }
 
-// Everything that a definition holds itself.
+// Makes a report with something of each kind that a definition saves itself, such as a group and an alert.
 CountedPtr<StoredReport> makeFullReport() {
     auto document = StoredReport::create();
     RDReportDefinition& report = document->report();
@@ -200,7 +201,7 @@ TEST(ReportDefinition, TakesOlderFilesWithFewerSettings) {
     EXPECT_EQ(loaded->report().multiplyFontSize, 100);
 }
 
-TEST(ReportDefinition, KeepsWhatItsParametersOffer) {
+TEST(ReportDefinition, KeepsColumnsThatOnlyParametersUse) {
     const auto document = StoredReport::create();
     document->field(u"Orders.Amount");
     ParameterSettings settings;
@@ -209,12 +210,13 @@ TEST(ReportDefinition, KeepsWhatItsParametersOffer) {
     RDPromptingVarFieldDefinition* parameter = nullptr;
     ASSERT_EQ(document->fieldsOf().createParameterField(settings, parameter), errors::none);
     document->addGroup(u"Orders.Region");
-    // Nothing else shows the column.
+    // The column "Orders.City" is saved, although the report shows it nowhere and only the parameter refers
+    // to it.
     const auto again = document->savedAndLoaded();
     EXPECT_EQ(again->fieldsOf().findParameterFieldByName(u"City")->options().browseFieldName, u"Orders.City");
     EXPECT_EQ(again->report().getGroupAreaPair(0)->groupField(), &again->field(u"Orders.Region"));
 
-    // Procedures bring parameters of their own.
+    // The parameters of a stored procedure become parameters of the report.
     static_cast<StoredDatabase&>(*again->report().database()).parameters = {{u"@from", ValueType::date}};
     EXPECT_EQ(again->report().endChangingReportStructure(false), errors::none);
     EXPECT_TRUE(again->fieldsOf().findParameterFieldByName(u"@from"));
@@ -285,7 +287,7 @@ TEST(ReportDefinition, JoinsBothSelectionsInItsFile) {
     }
 }
 
-TEST(ReportDefinition, KeepsSelectionsThatDontCompileToBeMended) {
+TEST(ReportDefinition, SavesSelectionsThatDontCompile) {
     const auto document = StoredReport::create();
     RDReportDefinition& report = document->report();
     report.getSpecialFormula(SpecialFormula::recordSelection)

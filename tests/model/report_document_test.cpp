@@ -1,4 +1,4 @@
-// Report documents in their files: what comes back, what is left out, and what older files lack.
+// Report documents in their files: what is saved, what is left out, and what older files lack.
 #include <gmock/gmock.h>
 
 #include "foundation/errors/error_chain.h"
@@ -20,7 +20,8 @@ using testing::Key;
 using testing::Not;
 using testing::Pair;
 
-// Keeps a text as the data of its last run, in a stream of its own and in a record behind the report.
+// A report whose saved data is a text. As with real data, there is a record after the definition, and a
+// stream.
 class RunReport : public StoredReport {
 public:
     CString data;
@@ -95,13 +96,13 @@ TEST_F(ReportFile, HoldsAReportWithItsSubreports) {
         EXPECT_EQ(subreport.report().page().printer(), document->report().page().printer());
     }
     EXPECT_THAT(names, ElementsAre("City", "CITY - 01", "city - 01 - 02"));
-    // And goes on with it.
+    // An opened report can be changed and saved in the same file.
     document->setPrintDate(40000, true);
     EXPECT_TRUE(document->saveDocument(path, 0));
     EXPECT_EQ(opened<StoredReport>()->getPrintDate(), 40000);
 }
 
-TEST_F(ReportFile, IsClosedWhenTheUserKnowsWhatBecomesOfChanges) {
+TEST_F(ReportFile, IsClosedAfterAskingWhetherToSaveChanges) {
     MessageBoxButton answer = MessageBoxButton::cancel;
     std::vector<std::string> questions;
     MessageBoxHook former = setMessageBoxHook([&](Window*, TextView text, TextView, DWORD) {
@@ -133,7 +134,7 @@ TEST_F(ReportFile, IsClosedWhenTheUserKnowsWhatBecomesOfChanges) {
     setMessageBoxHook(std::move(former));
 }
 
-TEST_F(ReportFile, KeepsWhatOthersAttached) {
+TEST_F(ReportFile, KeepsAttachedStreams) {
     {
         const CountedPtr<StoredReport> document(new StoredReport);
         ASSERT_TRUE(document->newDocument());
@@ -146,7 +147,8 @@ TEST_F(ReportFile, KeepsWhatOthersAttached) {
         }
         ASSERT_TRUE(document->saveDocument(path, 0));
     }
-    // Without its file, the document has them still.
+    // The attached streams are also saved in another file, because the document reads them from its former
+    // one.
     const CString other = folder.text("other");
     const auto document = opened<StoredReport>();
     ASSERT_TRUE(document->saveDocument(path, 0));
@@ -164,7 +166,7 @@ TEST_F(ReportFile, KeepsWhatOthersAttached) {
     EXPECT_TRUE(opened<StoredReport>());
 }
 
-TEST_F(ReportFile, HasTheDataOfTheLastRunForThoseWhoRunReports) {
+TEST_F(ReportFile, HasSavedDataForDocumentsThatCanUseIt) {
     {
         const CountedPtr<RunReport> document(new RunReport);
         ASSERT_TRUE(document->newDocument());
@@ -179,7 +181,7 @@ TEST_F(ReportFile, HasTheDataOfTheLastRunForThoseWhoRunReports) {
         EXPECT_EQ(without->data, u"");
         EXPECT_FALSE(without->getSaveDataWithReport());
     }
-    // Others drop it, also when a container keeps the storage.
+    // A document that can't use saved data drops it when saving, even if a container owns the storage.
     CountedPtr<IStorage> storage;
     ASSERT_EQ(StgOpenStorage(path, stgm::transacted | ownReadWrite, storage.out()), S_OK);
     EXPECT_THAT(contentsOf(*storage), Contains(Key(HasSubstr("DataSourceManager"))));
@@ -191,7 +193,7 @@ TEST_F(ReportFile, HasTheDataOfTheLastRunForThoseWhoRunReports) {
     EXPECT_THAT(contentsOf(*storage), Not(Contains(Key(HasSubstr("DataSourceManager")))));
 }
 
-TEST_F(ReportFile, MayBeOlderAndLackTheRest) {
+TEST_F(ReportFile, MayBeOlderAndLackSomeSettings) {
     {
         const CountedPtr<StoredReport> document(new StoredReport);
         ASSERT_TRUE(document->newDocument());
@@ -234,7 +236,8 @@ TEST_F(ReportFile, MayBeOlderAndLackTheRest) {
     EXPECT_TRUE(document->getSaveDataWithReport());
     EXPECT_FALSE(document->getSaveSummariesWithReport());
     EXPECT_TRUE(document->getFormulaInterface());
-    // The document has the version of its own file.
+    // Saving a copy in the current version doesn't change the document's version, which is that of its own
+    // file.
     EXPECT_EQ(document->saveDocumentCopy(folder.text("copy"), 0), errors::none);
     EXPECT_EQ(document->version.major, 8);
     EXPECT_EQ(document->path(), path);

@@ -1,4 +1,5 @@
-// What all report objects have in common, shown with lines and boxes: places, formats, names, links, records.
+// What all report objects have in common, shown with lines and boxes: places, formats, names, links and
+// records.
 #include "model/objects/report_object.h"
 
 #include "fields/format_component.h"
@@ -36,7 +37,7 @@ protected:
         place.addObject(std::move(made));
         return object;
     }
-    // Saved and read into the same section.
+    // Saves the object, and returns a copy that is read from its record.
     std::unique_ptr<RDReportObject> copyOf(const RDReportObject& object) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
         EXPECT_EQ(object.save(stream), errors::none);
@@ -49,7 +50,7 @@ protected:
     CountedPtr<StoredReport> document_ = StoredReport::create();
 };
 
-TEST_F(ReportObjects, KeepWhatAHostSetsWhileFormattingApart) {
+TEST_F(ReportObjects, DropWhatAHostSetsWhileFormatting) {
     RDBoxObject& box = addBox(section(0));
     box.setRect({100, 200, 1100, 400});
     section(0).beginFormatEvent();
@@ -62,7 +63,7 @@ TEST_F(ReportObjects, KeepWhatAHostSetsWhileFormattingApart) {
     section(0).endFormatEvent();
     EXPECT_EQ(box.getRect(), (RECT{100, 50, 600, 250}));
     EXPECT_EQ(box.getBorderFormat().lineWidth, 77);
-    // The stored values change again, though others are in effect.
+    // After the event, callers change the stored height again, but the host's height stays in effect.
     box.setHeight(300);
     EXPECT_EQ(box.getHeight(), 200);
     section(0).resume();
@@ -71,7 +72,7 @@ TEST_F(ReportObjects, KeepWhatAHostSetsWhileFormattingApart) {
     EXPECT_FALSE(box.hasTemporaryState());
 }
 
-TEST_F(ReportObjects, SpeakOfTheirHyperlinksWhenRead) {
+TEST_F(ReportObjects, FindOutTheKindOfTheirHyperlinkWhenRead) {
     struct Case {
         const char16_t* text;
         const char16_t* links[3];
@@ -83,7 +84,7 @@ TEST_F(ReportObjects, SpeakOfTheirHyperlinksWhenRead) {
                           {u"HTTP://varnock", {}, 2},
                           {u"http://varnock", {u"", u"plain", u""}, 7},
                           {u"", {u"a", u"b", u""}, 8},
-                          {u"", {u"a", u"", u"c"}, 6}};  // without the second, links aren't stored
+                          {u"", {u"a", u"", u"c"}, 6}};  // links are saved only with a second text
     for (const Case& c : cases) {
         RDBoxObject& box = addBox(section(0));
         RDReportObjectFormat format;
@@ -137,7 +138,7 @@ TEST_F(ReportObjects, AreNamedInFormattedOutput) {
     EXPECT_EQ(again.tag().name(), u"Orders.Region_1");
 }
 
-TEST_F(ReportObjects, RefuseRecordsThatAreNone) {
+TEST_F(ReportObjects, AreNotReadFromRecordsOfOtherKinds) {
     const auto errorOf = [&](WORD tag) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
         EXPECT_EQ(saveRecord(stream, {.tag = tag}, [](RecordFields& record) { record.spare32(); }),
@@ -151,7 +152,7 @@ TEST_F(ReportObjects, RefuseRecordsThatAreNone) {
     EXPECT_EQ(errorOf(174), errors::notSupported);
     EXPECT_NE(errorOf(170), errors::none);
 
-    // The same for the record that says where an object lies.
+    // A record of another kind isn't taken for the place of an object either.
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     EXPECT_EQ(saveRecord(stream, {.tag = 191}, [](RecordFields& record) { record.spare32(); }), errors::none);
     EXPECT_EQ(stream.rewind(), errors::none);
@@ -159,7 +160,7 @@ TEST_F(ReportObjects, RefuseRecordsThatAreNone) {
     EXPECT_EQ(RDContainerRef::read(stream, container), errors::notSupported);
 }
 
-TEST_F(ReportObjects, FollowTheObjectThatPlacesThem) {
+TEST_F(ReportObjects, MoveWithTheGridThatContainsThem) {
     auto grid = std::make_unique<RDBoxObject>(&section(0), DrawingShape{.start = {100, 200}});
     RDBoxObject element;
     element.setContainerRef(std::make_unique<RDGridObjectContainerRef>(grid.get(), POINT{10, 20}));
@@ -227,7 +228,7 @@ TEST_F(ReportObjects, LinesAndBoxesEndInSoundPlacesWhenRead) {
     struct Case {
         bool isLine;
         DrawingShape shape;
-        POINT changedEnd;  // as a damaged report may have it
+        POINT changedEnd;  // set after the object is made, as if its record were damaged
         POINT start;
         POINT end;
         RDSection* endSection;

@@ -1,4 +1,5 @@
-// The parts of a report that have a state of their own, each without the report.
+// The parts of a report that have a state of their own, such as its page and its alerts, each without the
+// rest.
 #include <gmock/gmock.h>
 
 #include "foundation/errors/error_chain.h"
@@ -21,7 +22,7 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 
-// With the fonts of its page.
+// A report in memory that has a page, and measures text with the fonts of this page.
 class PrintedReport : public MemoryReport {
 public:
     explicit PrintedReport(PrintedReport* main = nullptr) : MemoryReport(main), main_(main) {
@@ -53,7 +54,8 @@ TEST(ReportPage, KeepsMarginsOverAChangeOfPaper) {
     page.pagesAcross = 10;
     EXPECT_EQ(page.getPrintableSize().cx, width);
 
-    // Sides in the proportion of 1 to 3 stay so; a pair without proportion takes the printer's.
+    // Margins of 300 and 900 twips keep their proportion on other paper. Top and bottom are both 0 and have
+    // no proportion, so these follow the printer's margins.
     page.scaleMarginsToPrinter = true;
     page.setMargins({300, 0, 900, 0});
     DEVMODEW legal{};
@@ -92,7 +94,7 @@ TEST(ReportPage, KeepsItsPaperWhenThePrinterIsMadeAnew) {
     EXPECT_EQ(report.page.printer()->getPaperSize(), (SIZE{12240, 20160}));
 }
 
-TEST(KeyFields, GoWithTheFieldsBehindThem) {
+TEST(KeyFields, AreRemovedWithTheirFields) {
     MemoryReport report;
     RDFormulaFieldDefinition *key = nullptr, *other = nullptr;
     ASSERT_EQ(report.getFieldManager()->createFormulaField(u"Key", key), errors::none);
@@ -140,7 +142,7 @@ TEST(AlertList, AsksTheInnermostGroupsFirst) {
         EXPECT_FALSE(alerts.remove(first.get()));
         fired = second;
     }
-    // Whoever lists a fired alert still has it.
+    // An alert outlives its list, because hosts may still refer to an alert that has fired.
     EXPECT_EQ(fired->alertName(), u"Second");
     EXPECT_FALSE(fired->isDetailLevel());
 }
@@ -171,7 +173,7 @@ TEST(SubreportRegistry, KnowsWhetherLinksAreConfirmed) {
     EXPECT_TRUE(subreports.all().empty());
 }
 
-TEST(ObjectNames, GiveNoneTwice) {
+TEST(ObjectNames, AreUnique) {
     ObjectNames names;
     EXPECT_EQ(names.makeUnique(u"Text", false), u"Text");
     EXPECT_TRUE(names.add(u"Text"));

@@ -1,4 +1,4 @@
-// The ready-made looks of a report, and what fonts do to the sizes of its objects.
+// The ready-made looks of a report, and how objects change their size with their font.
 #include "model/styles/report_style.h"
 
 #include <gmock/gmock.h>
@@ -49,7 +49,7 @@ protected:
         report.collectBoxes(boxes);
         return {lines.size(), boxes.size()};
     }
-    // Everything that the eye sees of the layout.
+    // Returns the heights of all sections, and the kinds and places of all objects.
     std::vector<std::string> layout() const {
         std::vector<std::string> texts;
         for (const RDSection* section : report.sections()) {
@@ -70,22 +70,23 @@ protected:
     RDReportDefinition& report = made.report();
 };
 
-TEST_F(ReportStyles, LookLikeThemselves) {
+TEST_F(ReportStyles, HaveTheirOwnLinesBordersAndColours) {
     made.document->summaryInfo()->setTitle(u"Sales by Region");
     struct Case {
         QVReportFormatStyle style;
-        // The names of groups may be long here, and have the line below them as a border.
+        // Lines that are drawn separately. Those below the names of groups are borders here, because these
+        // names may grow.
         std::size_t lines;
         std::size_t boxes;
-        // Of the title.
+        // The title's border and colours.
         QVLineStyle titleBox;
         COLORREF titleColour;
         COLORREF titleBack;
-        // Of the total of the inner group, and of the grand total.
+        // The top and bottom borders of the inner group's total, and of the grand total.
         std::array<QVLineStyle, 2> totalTopBottom;
         std::array<QVLineStyle, 2> grandTopBottom;
         COLORREF totalColour;
-        // Of the label beside the grand total; none where there is no label.
+        // The bottom border of the label beside the grand total, or empty if the style has no such label.
         std::optional<QVLineStyle> labelBottom;
     };
     using enum QVLineStyle;
@@ -129,7 +130,7 @@ TEST_F(ReportStyles, LookLikeThemselves) {
          {twofold, twofold},
          teal,
          twofold},
-        // Nothing of the earlier ones is left.
+        // The standard style removes everything that the styles before it have added.
         {Style::standard, 0, 0, none, black, clear, {single, none}, {none, twofold}, black, twofold}};
     for (const Case& c : cases) {
         SCOPED_TRACE(static_cast<LONG>(c.style));
@@ -181,9 +182,9 @@ TEST_F(ReportStyles, LayTheReportOutInColumns) {
     ASSERT_TRUE(number);
     EXPECT_EQ(number->getRect().right, amount.getRect().right);
     EXPECT_EQ(report.horizontalRuler()->guidelines().size(), 4u);
-    // There is nothing in the report header.
+    // The report header is hidden because it is empty.
     EXPECT_FALSE(made.section(AreaPairKind::report, true).getOptions().visible);
-    // The lines across the page.
+    // The lines across the page are the widest objects, and end 60 twips behind the last column.
     EXPECT_EQ(getWidestSectionContent(report), amount.getRect().right + 60);
 
     for (const RDSection* section : report.sections()) {
@@ -191,7 +192,7 @@ TEST_F(ReportStyles, LayTheReportOutInColumns) {
     }
 }
 
-TEST_F(ReportStyles, StandStillWhenTheyAreTakenAgain) {
+TEST_F(ReportStyles, MoveNothingWhenAppliedAgain) {
     made.document->summaryInfo()->setTitle(u"Sales by Region");
     made.addText(made.section(AreaPairKind::page, false), u"Confidential", {0, 0, 1000, 220});
     std::map<LONG, std::vector<std::string>> settled;
@@ -208,7 +209,7 @@ TEST_F(ReportStyles, StandStillWhenTheyAreTakenAgain) {
 
 TEST_F(ReportStyles, KeepTitleDateHeadingsAndLinesApart) {
     made.document->summaryInfo()->setTitle(u"Sales of every region and city");
-    // Somebody's own title, in larger letters above the headings.
+    // Adds a title that a user has typed in a larger font, above the headings.
     const RDSection& header = made.section(AreaPairKind::page, true);
     FontDescription large;
     large.mask = fontGroup::size;
@@ -297,12 +298,12 @@ TEST_F(ReportStyles, KeepTotalsAndTheirLabelWholeOnAFullPage) {
         EXPECT_GE(label->getWidth(), widthOfWords(*label));
         EXPECT_LE(details.getObjectsRight(), report.page().getPrintableSize().cx);
     }
-    // With a double frame.
+    // The double frame of the label stays on the page, too.
     apply(QVReportFormatStyle::maroonTealBox);
     EXPECT_GE(findTotalLabel()->getBorderRect().left, 0);
 }
 
-TEST_F(ReportStyles, PutTheLabelOfTotalsBeforeTheFirstOne) {
+TEST_F(ReportStyles, PutTheLabelOfTotalsBeforeTheFirstTotal) {
     RDSection& footer = made.section(AreaPairKind::report, false);
     const RDFieldObject& count = made.addField(footer, made.total(0), {0, 0, 600, 220});
     const RDTextObject& unit = made.addText(footer, u"orders", {700, 0, 1500, 220});
@@ -353,7 +354,7 @@ TEST_F(ReportStyles, ObjectsKeepTheirTextInAnotherFont) {
     const LONG wider = 1000 * font.averageWidth() / usual.averageWidth();
 
     struct Case {
-        const char16_t* field;  // none for a text
+        const char16_t* field;  // null for a text object
         bool canGrow;
         WORD rotation;
         SIZE before;
@@ -386,7 +387,7 @@ TEST_F(ReportStyles, ObjectsKeepTheirTextInAnotherFont) {
     }
 }
 
-TEST_F(ReportStyles, HaveNamesOfInnerGroupsFurtherInWhereverTheirColumnsStand) {
+TEST_F(ReportStyles, IndentInnerGroupsWhateverTheOrderOfTheirColumns) {
     const RDSection& details = made.section(AreaPairKind::details, true);
     details.findFieldObject(made.document->field(u"Orders.Region"))->setLeft(1200);
     details.findFieldObject(made.document->field(u"Orders.City"))->setLeft(0);
@@ -406,7 +407,7 @@ TEST_F(ReportStyles, HaveNamesOfInnerGroupsFurtherInWhereverTheirColumnsStand) {
     }
 }
 
-TEST_F(ReportStyles, TheLinesOfATableRunBehindWhatStandsAcrossThem) {
+TEST_F(ReportStyles, TableLinesRunBehindWideObjects) {
     RDSection& details = made.section(AreaPairKind::details, true);
     RDReportObject& photograph = report.insertObject(
         std::make_unique<RDBlobFieldObject>(&details, &made.document->field(u"Orders.Region")), details,
@@ -420,7 +421,7 @@ TEST_F(ReportStyles, TheLinesOfATableRunBehindWhatStandsAcrossThem) {
     EXPECT_EQ(below.getPosition().y, 0);
     apply(QVReportFormatStyle::table);
     EXPECT_EQ(photograph.getBorderFormat().backColor, white);
-    // The line at the end of each record is drawn into the next section.
+    // The line below each record extends into the next section, so that section's objects move down.
     const LONG top = below.getPosition().y;
     EXPECT_GT(top, 0);
     apply(QVReportFormatStyle::table);

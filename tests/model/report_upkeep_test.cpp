@@ -1,4 +1,4 @@
-// What a report checks and keeps in line beside its layout: senseless totals, alerts, sort fields, tables.
+// What a report checks and updates beside its layout: totals, alerts, sort fields and tables.
 #include <gmock/gmock.h>
 
 #include "fields/definitions/sql_expression_field.h"
@@ -29,7 +29,7 @@ protected:
     CountedPtr<StoredReport> document = StoredReport::create();
 };
 
-TEST_F(ReportUpkeep, FindsWhatMakesARunSenseless) {
+TEST_F(ReportUpkeep, FindsWhatPreventsARun) {
     EXPECT_EQ(report().checkReport(), errors::none);
     RECT margins{};
     report().page().getMargins(margins);
@@ -48,7 +48,7 @@ TEST_F(ReportUpkeep, FindsWhatMakesARunSenseless) {
     document->fieldsOf().deleteField(*misplaced.get());
     EXPECT_EQ(report().checkReport(), errors::none);
 
-    // A group needs a field that every record has anew.
+    // Records can't be grouped by a formula that uses a total, because it has no value while they are read.
     RDFormulaFieldDefinition& late = document->addFormula(u"Late", u"Sum ({Orders.Amount})");
     const FieldReference used(&late);
     EXPECT_EQ(late.compile(), errors::none);
@@ -74,7 +74,7 @@ TEST_F(ReportUpkeep, ShowsAllGroupsAgainWithoutTheirSortFields) {
     report().changeGroupSort([&] { order.remove(0); });
     EXPECT_EQ(group.groupOptions().topN(), 0);
 
-    // A limit whose total has gone waits for another one.
+    // If the total is deleted by which the first five groups are chosen, the limit applies to the next total.
     sort();
     limit();
     document->fieldsOf().deleteField(*order.at(0)->getField());
@@ -124,20 +124,21 @@ TEST_F(ReportUpkeep, OrdersAlertsByTheirGroups) {
     EXPECT_EQ(record->conditionFormula()->compile(), errors::none);
     EXPECT_EQ(record->level(), 0);
     EXPECT_THAT(report().alerts().all(), ElementsAre(group, record));
-    // No moment of the run has both values.
+    // An alert can't compare a group's total with a value that differs within the group.
     record->conditionFormula()->setFormulaText(u"{Orders.Amount} > Sum ({Orders.Amount}, {Orders.Region})",
                                                QVFormulaSyntax::varnock);
     EXPECT_EQ(record->conditionFormula()->compile(), ErrorNumber{29273});
 }
 
-TEST_F(ReportUpkeep, KnowsWhichFieldsGoTogether) {
+TEST_F(ReportUpkeep, KnowsWhichFieldsAFormulaMayCombine) {
     RDGroupAreaPair& region = document->addGroup(u"Orders.Region");
     RDFieldDefinition& regionTotal = sumOf(u"Orders.Amount", &region);
     RDFieldDefinition& regionField = document->field(u"Orders.Region");
     RDFieldDefinition& amount = document->field(u"Orders.Amount");
     EXPECT_TRUE(report().isAtGroupLevel(regionTotal, regionField));
     EXPECT_FALSE(report().isAtGroupLevel(regionTotal, amount));
-    // A group's total stays the same as long as its name does, but not with each record.
+    // A group's total fits beside the field of the group, but not beside a field that differs within the
+    // group.
     EXPECT_TRUE(report().isEvaluableWith(regionTotal, {&regionField}));
     EXPECT_FALSE(report().isEvaluableWith(regionTotal, {&amount}));
     EXPECT_TRUE(report().isEvaluableWith(amount, {&regionField}));
@@ -184,7 +185,7 @@ TEST_F(ReportUpkeep, MovesTables) {
     EXPECT_EQ(report().setTableLocation(0, u"new.mdb", {}, {}), errors::notSupported);
     database.table = &table;
     database.tables = 1;
-    // A path never gets into the connect text, whatever it holds.
+    // A file name can't add settings such as a server to the connect text.
     EXPECT_EQ(report().setTableLocation(0, u"a;Server=evil", u"Server=x", {}), errors::none);
     EXPECT_EQ(database.lastLocation, u"a;Server=evil|Server=x|a;Server=evil");
     EXPECT_EQ(report().setTableLocation(0, u"new.mdb", u"", u"Customers"), errors::none);
@@ -232,7 +233,7 @@ TEST_F(ReportUpkeep, FindsPicturesInLargeValues) {
     RDFieldDefinition *photo = nullptr, *text = nullptr;
     ASSERT_FALSE(report().getFieldManager()->findOrCreateDatabaseFieldByName(u"Orders.Photo", photo));
     ASSERT_FALSE(report().getFieldManager()->findOrCreateDatabaseFieldByName(u"Orders.City", text));
-    // One pixel.
+    // A bitmap of one pixel.
     const std::vector<BYTE> bitmap = {40, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 24, 0, 0, 0, 0, 0, 4, 0,
                                       0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0, 0, 0, 1, 2, 3, 0};
     database.blobParts = {{1, 2, 3}, bitmap};
@@ -261,7 +262,7 @@ TEST_F(ReportUpkeep, TellsHostsWhatChanged) {
     EXPECT_EQ(record.InterfaceSupportsErrorInfo(IUnknown::iid), S_FALSE);
     EXPECT_EQ(record.getOwnerDocument(), document.get());
 
-    // The first use of a field is announced, too.
+    // Hosts are also told when a field is used for the first time.
     const FieldReference used(&document->field(u"Orders.Amount"));
     EXPECT_THAT(document->changes, Contains(1067u));
 }

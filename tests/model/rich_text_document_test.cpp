@@ -12,7 +12,7 @@ namespace varnock {
 
 namespace {
 
-// "one|two / three": runs and paragraphs.
+// Returns the text as "one|two / three": "|" is between runs, " / " between paragraphs.
 std::string outline(TextView text) {
     RichTextDocument document;
     if (ErrorNumber error = document.read(text)) return std::to_string(error.value());
@@ -43,7 +43,7 @@ TEST(RichTextDocumentTest, ReadsTexts) {
         {u"{\\rtf1\\ansicpg1250{\\fonttbl{\\f0\\fcharset2 Wingdings;}}\\f0 \\'fe}", "\\u00FE"},
         {u"{\\rtf1 \x0416\x4E2D}", "\\u0416\\u4E2D"},
         {u"{\\rtf1 a\\bin3 }}}b}c", "ab"},
-        // Recorded changes, heights and links.
+        // Recorded changes, superscripts and subscripts, and links.
         {u"{\\rtf1 a{\\deleted 100}{\\revised 120}\\par{\\deleted b}\\par c\\deleted d\\plain e}",
          "a120 / ce"},
         {u"{\\rtf1 a{\\deleted b\\par}c}", "ac"},
@@ -51,12 +51,12 @@ TEST(RichTextDocumentTest, ReadsTexts) {
         {u"{\\rtf1 10{\\super 6,5}x{\\sub 2}\\up6 -1\\nosupersub 3}",
          "10\\u2076,\\u2075x\\u2082\\u207B\\u00B93"},
         {u"{\\rtf1{\\field{\\*\\fldinst X \"y\"}{\\*\\fldrslt a}}{\\b0\\*\\cs7 b}{\\*\\cs7 c}}", "abc"},
-        // Tables, the second with one within its first cell.
+        // Tables, the second with another table in its first cell.
         {u"{\\rtf1 a\\cell b\\cell\\row c\\par 1\\nestcell "
          u"2\\nestcell{\\*\\nesttableprops\\nestrow}{\\nonesttables\\par}"
          u"\\cell d\\cell\\row}",
          "a \tb \t / c / 1 \t2 \t /  \td \t"},
-        // Labels of lists, boxes and notes.
+        // Labels of list items, text boxes and footnotes.
         {u"{\\rtf1{\\listtext\\tab}a\\par{\\listtext 1.\\tab}b}", "a / 1.\tb"},
         {u"{\\rtf1 a{\\shp{\\*\\shpinst{\\sp{\\sn x}}{\\shptxt c\\par d}}{\\shprslt c}}b\\par}",
          "c / d / ab"},
@@ -94,7 +94,7 @@ TEST(RichTextDocumentTest, ReadsLooks) {
     EXPECT_EQ(runs[2].looks.font.effects, fontGroup::italic | fontGroup::strikeout);
     EXPECT_TRUE(runs[2].looks.isHidden);
 
-    // The names of fonts are in their own character sets.
+    // The name of a font is encoded in the character set of this font.
     ASSERT_EQ(document.read(u"{\\rtf1{\\fonttbl{\\f0\\fcharset128 \\'82l\\'82r;}}a}"), errors::none);
     EXPECT_EQ(document.paragraphs[0].runs[0].looks.font.faceName, u"\xFF2D\xFF33");
 }
@@ -137,7 +137,7 @@ TEST(RichTextDocumentTest, ReadsParagraphFormats) {
     EXPECT_EQ(document.paragraphs[2].format.alignment(), QVAlignment::justified);
     EXPECT_TRUE(document.paragraphs[2].format.tabStops().empty());
 
-    // Rows stand as their first cells do, and nothing stands outside the field.
+    // A row is aligned like its first cell, and negative indents don't move text out of the object.
     ASSERT_EQ(document.read(u"{\\rtf1 a\\cell\\pard\\qr b\\cell\\row\\ri-800\\fi-300\\li200 c}"),
               errors::none);
     EXPECT_EQ(document.paragraphs[0].format.alignment(), QVAlignment::left);
@@ -154,14 +154,14 @@ protected:
         CString computeName() const override { return u"Name"; }
     };
 
-    // The text "ab{1Name}cd".
+    // Adds the field whose placeholder is "{1Name}" in the text "ab{1Name}cd".
     RichTextFieldsTest() { fields_.add(u"1", field_, {}, {}, {3, 9}); }
 
     NamedField field_;
     RichTextFields fields_;
 };
 
-TEST_F(RichTextFieldsTest, PlaceholdersAreOnePiece) {
+TEST_F(RichTextFieldsTest, PlaceholdersAreSelectedAndDeletedAsAWhole) {
     using Range = RichTextRange;
     EXPECT_EQ(fields_.getDeletedRange(2, true), (Range{2, 9}));
     EXPECT_EQ(fields_.getDeletedRange(9, false), (Range{2, 9}));

@@ -19,7 +19,7 @@ std::unique_ptr<CZFile> fileOf(const std::vector<BYTE>& bytes) {
     return file;
 }
 
-// Records that begin with their number.
+// Returns a header and records, each of which begins with its number.
 std::vector<BYTE> numberedRecords(DWORD count) {
     std::vector<BYTE> bytes(headerSize + std::size_t{count} * recordSize);
     for (DWORD i = 0; i < count; ++i) storeLittle(&bytes[headerSize + std::size_t{i} * recordSize], i);
@@ -53,7 +53,7 @@ std::vector<DWORD> readAll(SavedRecordFile& file, bool useOrder) {
 }
 
 TEST(SavedRecords, AreReadInTheirOwnOrderOrAnother) {
-    constexpr DWORD count = 1300;  // more than two windows
+    constexpr DWORD count = 1300;  // more than the file reads in two steps
     SavedRecordFile file(headerSize, recordSize);
     file.setFiles(fileOf(numberedRecords(count)), nullptr);
     file.recordCount = count;
@@ -67,7 +67,8 @@ TEST(SavedRecords, AreReadInTheirOwnOrderOrAnother) {
     file.rewind();
     EXPECT_EQ(readAll(file, true), (std::vector<DWORD>{7, 8, 9, 1000, 1001}));
 
-    // A record that the order doesn't know.
+    // The file claims a sixth record, but the order has only five places. Reading the fourth record fails
+    // already, because it looks ahead.
     file.recordCount = 6;
     file.rewind();
     std::vector<BYTE> data;
@@ -81,7 +82,8 @@ TEST(SavedRecords, AreReadInTheirOwnOrderOrAnother) {
 
 TEST(SavedRecords, SeparateTheirFormulas) {
     SavedRecordFile file(0, 2);
-    // Data, a gap, two values and the presence bits.
+    // One record: two bytes of data, a gap, the values of two formulas, and the bits that tell which have a
+    // value.
     file.setFiles(fileOf({1, 2, 9, 9, 9, 9, 3, 4, 5}), nullptr);
     file.recordCount = 1;
     file.recordFormulaCount = 2;
@@ -89,13 +91,13 @@ TEST(SavedRecords, SeparateTheirFormulas) {
     std::vector<BYTE> data;
     std::vector<BYTE> formulas{7};
     bool got = false;
-    // The length of the records isn't known yet.
+    // Reading fails until the length of the records has been computed.
     EXPECT_EQ(file.readRecord(data, &formulas, got, false), recordFileFailed);
 
     MemoryReport report;
     ASSERT_EQ(file.computeHeaderLayout(*report.getFieldManager(), {}), errors::none);
     EXPECT_EQ(file.recordSize(), 9);
-    // The layout drops the formulas; they are read when somebody wants them again.
+    // Computing the layout has dropped the formulas. This makes the file read them again.
     file.dropFormulaFieldItems(false);
     ASSERT_EQ(file.readRecord(data, &formulas, got, false), errors::none);
     EXPECT_EQ(data, (std::vector<BYTE>{1, 2}));
@@ -152,7 +154,8 @@ TEST_F(SavedMemos, AreReadWhereTheRecordPoints) {
     ASSERT_EQ(file.readMemoValue(picture, record, 1, 0, value), errors::none);
     ASSERT_TRUE(value.blob);
     EXPECT_EQ(value.blob->size(), 4u);
-    // A length of two gigabytes, a position outside the record, and no value at all.
+    // Reads a value with a length of two gigabytes, one whose position is outside the record, and one that is
+    // missing.
     EXPECT_EQ(file.readMemoValue(picture, record, 9, 2, value), memoFileFailed);
     EXPECT_EQ(file.readMemoValue(picture, record, 10, 2, value), memoFileFailed);
     EXPECT_EQ(file.readMemoValue(picture, record, 9, 3, value), errors::none);

@@ -1,4 +1,4 @@
-// Scratch streams, and what the database layer keeps of its parameters and modules.
+// Temporary streams, the parameters of stored procedures, and the names of OLAP drivers.
 #include <gtest/gtest.h>
 
 #include "fields/report/olap_driver_names.h"
@@ -48,7 +48,7 @@ TEST(DatabaseParameter, TakesItsTypeFromTheDatabase) {
     }
 }
 
-TEST(DatabaseParameter, GivesItsValuesUpWhenItMay) {
+TEST(DatabaseParameter, DropsItsValuesOnlyWhenAllowed) {
     PhysDbParam parameter(12, 0, 0, std::nullopt, ValueType::string, false, false);
     EXPECT_TRUE(parameter.isNameMissing());
     EXPECT_TRUE(parameter.hasDefaultLimits());

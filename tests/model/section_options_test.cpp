@@ -1,4 +1,4 @@
-// The options of areas and sections: what an area begins with, what can be set, formulas, records.
+// The options of areas and sections: defaults, which ones can be set, formulas and records.
 #include "model/areas/section_options.h"
 
 #include "foundation/files/memory_files.h"
@@ -17,7 +17,7 @@ protected:
     }
 };
 
-TEST_F(SectionOptions, BeginAsTheirAreaIsPrinted) {
+TEST_F(SectionOptions, HaveDefaultsForEachKindOfArea) {
     const RDSectionOptionsInstance reportHeader(AreaPairKind::report, true, false);
     EXPECT_TRUE(reportHeader.newPageBefore);
     EXPECT_FALSE(reportHeader.newPageAfter || reportHeader.keepTogether || reportHeader.printAtBottomOfPage);
@@ -79,7 +79,7 @@ TEST_F(SectionOptions, FollowTheirFormulas) {
     options.setConditionFormula(addCondition(fields(), ConditionId::sectionBackgroundColour, u"255"),
                                 ConditionId::sectionBackgroundColour);
     options.setCssClassFormula(addCondition(fields(), ConditionId::cssClassText, u"'wide'"));
-    // Others know no such option.
+    // A formula for an option that sections don't have is ignored.
     options.setConditionFormula(addCondition(fields(), ConditionId::fontColour, u"1"),
                                 ConditionId::fontColour);
     EXPECT_EQ(options.getConditionFormula(ConditionId::fontColour), nullptr);

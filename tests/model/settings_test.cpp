@@ -1,4 +1,4 @@
-// The settings of the model, with the machine's values below the user's own.
+// The settings of the model: the user's own values override those of the machine.
 #include <gtest/gtest.h>
 
 #include "foundation/modules/application.h"
@@ -47,7 +47,7 @@ protected:
     Application application_;
 };
 
-TEST_F(ModelSettings, HaveUsualValues) {
+TEST_F(ModelSettings, HaveDefaults) {
     const SettingsHolder& settings = getSettingsHolder();
     EXPECT_EQ(settings.databaseOptions.databaseSelector,
               u"*.mdb;*.xls;*.xlw;*.xml;*.xsd;*.ttx;*.db;*.dbf;*.ddf;*.qry;*.udl");
@@ -83,7 +83,7 @@ TEST_F(ModelSettings, TheUsersOwnWinOverTheMachines) {
              "TextFontPointSize = \"12\"\n")
             .newObjects;
     EXPECT_TRUE(defaults.insertHeadings);
-    EXPECT_TRUE(defaults.insertGroupName);  // a word in other letters says nothing
+    EXPECT_TRUE(defaults.insertGroupName);  // "no" in lower case is ignored
     EXPECT_EQ(defaults.getObjectFormat(ValueType::currency)->horAlignment, QVAlignment::centred);
     EXPECT_EQ(defaults.getObjectFormat(ValueType::number)->horAlignment, QVAlignment::standard);
     const RDAdornmentType& border = *defaults.getBorderFormat(ValueType::string);
@@ -93,10 +93,11 @@ TEST_F(ModelSettings, TheUsersOwnWinOverTheMachines) {
     EXPECT_EQ(CString(defaults.getFontRecord(object_font::field)->faceName()), u"Courier");
     EXPECT_EQ(defaults.getFontRecord(object_font::field)->lfHeight, 240);
     EXPECT_EQ(defaults.getFontColour(object_font::field), 255u);
-    EXPECT_EQ(defaults.getFontRecord(object_font::text)->lfHeight, 200);  // no face, no font
+    // The size is ignored because there is no font name with it.
+    EXPECT_EQ(defaults.getFontRecord(object_font::text)->lfHeight, 200);
 }
 
-TEST_F(ModelSettings, DecideAboutEachOther) {
+TEST_F(ModelSettings, DependOnEachOther) {
     const DatabaseOptionSettings& database =
         read("DatabaseOptions",
              "IndexSpeed = \"No\"\nGroupingOnServer = \"Yes\"\nLinkMethod = \"LinkByKey\"\n")

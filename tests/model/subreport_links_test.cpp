@@ -7,7 +7,7 @@
 namespace varnock {
 namespace {
 
-// `report` is the main report; the subreport has fields of its own.
+// Links from the main report, `report`, to a subreport with its own fields.
 class SubreportLinks : public FormulaTest {
 protected:
     SubreportLinks() {
@@ -55,7 +55,8 @@ TEST_F(SubreportLinks, ComeBackWithTheirFields) {
     const RDPromptingVarLinkItem& link = *loaded.links()[0];
     EXPECT_EQ(link.mainField(), &id);
     EXPECT_FALSE(loaded.allLinksComplete());
-    // A report may be saved without a look at its subreports.
+    // The links can be saved before they are resolved, because a report may be saved before its subreports
+    // are read.
     EXPECT_EQ(saved(loaded), bytes);
 
     loaded.resolveLinks(*subreport.getFieldManager());
@@ -64,7 +65,7 @@ TEST_F(SubreportLinks, ComeBackWithTheirFields) {
     EXPECT_TRUE(loaded.allLinksComplete());
     EXPECT_EQ(saved(loaded), bytes);
 
-    // Cut anywhere, the list is refused or shorter, never wrong.
+    // Reads the list cut off at each byte, which must give an error or a shorter list.
     for (std::size_t length = 0; length < bytes.size(); ++length) {
         RDSubreportPromptingVarLinkObject cut;
         load(RecordBytes(bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(length)), cut).ignore();
@@ -93,7 +94,7 @@ TEST_F(SubreportLinks, OfOldVersionsFindTheirFieldByTheParametersName) {
     }
 }
 
-TEST_F(SubreportLinks, LetGoOfEverythingWithOneOfTheirFields) {
+TEST_F(SubreportLinks, LoseTheirParameterWithTheirField) {
     RDFieldDefinition& id = column(report, u"Customers.Id");
     RDFieldDefinition& name = column(report, u"Customers.Name");
     RDPromptingVarFieldDefinition& first = addParameter(u"First");

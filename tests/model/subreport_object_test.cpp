@@ -1,4 +1,4 @@
-// Subreports in a main report: their place, their document and their links, in memory and in the file.
+// Subreports in a main report: their objects, documents and links, and their records.
 #include "model/objects/subreport_object.h"
 
 #include <gmock/gmock.h>
@@ -83,7 +83,7 @@ TEST_F(Subreports, NeedOtherDataForEachRecordWhenTheyAreLinked) {
     EXPECT_THAT(collector.fields(), testing::Contains(&main->field(u"Orders.Region")));
 }
 
-TEST_F(Subreports, FollowThePageWhenTheirLinksDo) {
+TEST_F(Subreports, DependOnThePageIfTheirLinksDo) {
     const struct {
         const char16_t* name;
         const char16_t* formula;
@@ -131,7 +131,7 @@ TEST_F(Subreports, ComeBackFromTheFileWithTheirLinks) {
     EXPECT_TRUE(opened->saveDocument(path, 0));
 }
 
-TEST_F(Subreports, GoWithTheirObject) {
+TEST_F(Subreports, AreDeletedWithTheirObject) {
     main->report().deleteObject(*object, false);
     EXPECT_TRUE(main->subdocuments().empty());
     EXPECT_TRUE(main->report().subreports().all().empty());

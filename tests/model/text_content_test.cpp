@@ -27,7 +27,8 @@ protected:
         return std::make_unique<RDFieldElement>(&field_, font(200), 0);
     }
 
-    // "abc|[]|def / ghi": elements and paragraphs.
+    // Returns the content as "abc|[]|def / ghi": "|" is between elements, " / " between paragraphs, and "[]"
+    // is a field.
     static std::string outline(const RDTextContent& content) {
         std::string text;
         for (const auto& paragraph : content.paragraphs()) {
@@ -61,7 +62,7 @@ TEST_F(TextContentTest, JoinsRunsThatLookAlike) {
     add(u"f", 220, 1, 9);
     EXPECT_EQ(outline(content()), "ab|c|d|e|[]|f");
 
-    // An empty text is nothing to keep the looks of.
+    // Text that is added to an empty element gives this element its font and colour.
     addParagraph(u"").addElement(std::make_unique<RDTextElement>(u"g", font(240), 7, 1));
     const RDParagraphElement& joined = *content().paragraphs().back()->elements().front();
     EXPECT_EQ(joined.font(), font(240));
@@ -81,7 +82,7 @@ TEST_F(TextContentTest, InsertsFieldsAtPositions) {
         if (const auto gap = wanted.find("|  /"); gap != wanted.npos) wanted.erase(gap, 2);
         EXPECT_EQ(outline(content()), wanted) << position;
     }
-    // Right behind a field when the position is inside it.
+    // If the position is inside a field, the new field is inserted right behind it.
     content().removeAll();
     addParagraph(u"a").addElement(fieldElement());
     content().paragraphs().front()->addElement(std::make_unique<RDTextElement>(u"b", font(200), 0));
@@ -161,7 +162,7 @@ TEST_F(TextContentTest, CopiesRanges) {
     EXPECT_EQ(empty.copyRange(content(), 0, 1), errors::notSupported);
     EXPECT_EQ(content().copyRange(content(), 2, 1), errors::notSupported);
 
-    // No empty paragraph gets lost between one part and the next.
+    // An empty paragraph isn't lost if the text is copied piece by piece.
     content().removeAll();
     for (const TextView text : {u"", u"a", u"", u"b"}) addParagraph(text);
     for (const LONG from : {0, 1}) {

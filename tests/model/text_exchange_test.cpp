@@ -1,4 +1,4 @@
-// Texts handed to an outside component and taken back.
+// Texts that are given to an outside component and read back.
 #include "fields/format_component.h"
 #include "model/text/text_component_interfaces.h"
 #include "support/placed_objects.h"
@@ -6,7 +6,7 @@
 namespace varnock {
 namespace {
 
-// What no exchange calls.
+// A base for the component's objects, with the members that the exchange never calls.
 template <class... Interfaces>
 class TextThing : public Implements<CCmdTarget, Interfaces...> {
 public:
@@ -138,7 +138,7 @@ public:
     // clang-format on
 };
 
-// Knows its objects by their numbers.
+// A serializer that describes an object only by its number.
 class SerializerThing : public TextThing<IOutsideSerializer> {
 public:
     HRESULT ObjectFromText(BSTR text, IUnknown** object) override {
@@ -196,7 +196,7 @@ protected:
     CountedPtr<TextObjectThing> outside_{new TextObjectThing};
 };
 
-TEST_F(TextExchange, TextsTravelAndFieldsStay) {
+TEST_F(TextExchange, ReplacesTextsAndKeepsFields) {
     RDTextObject& text = placeText(u"from to");
     ASSERT_TRUE(text.insertFieldElement(&document_->field(u"Orders.City"), font(), 0, 5));
     ParagraphFormat& format = text.content().paragraphs().front()->format;
@@ -218,7 +218,7 @@ TEST_F(TextExchange, TextsTravelAndFieldsStay) {
     outside_->MaximumLines = 2;
     format = ParagraphFormat();
     text.setSuppressIfDuplicated(false);
-    // What comes back takes the place of what was there, as often as it comes.
+    // Reading the object back replaces the text. It isn't added a second time.
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(text.importFromExchange(outside_.get(), true), S_OK);
         EXPECT_EQ(text.getText(), u"from []until");

@@ -49,7 +49,7 @@ TEST_F(TextObjectTest, SettersChangeAllOfTheText) {
     text.setText(text.content().firstElement()->getText());
     EXPECT_EQ(text.getText(), u"a");
 
-    // A field that stands first stays.
+    // A field at the beginning stays when the text is set.
     insertField(text, u"Orders.City", 0);
     text.setText(u"new");
     EXPECT_EQ(text.getText(), u"[]new");
@@ -71,7 +71,7 @@ TEST_F(TextObjectTest, EmbeddedFieldsHavePlaces) {
     EXPECT_EQ(text.getText(), u"from to[]");
 }
 
-TEST_F(TextObjectTest, FieldsLeaveWithTheirDefinition) {
+TEST_F(TextObjectTest, EmbeddedFieldsAreDeletedWithTheirDefinition) {
     RDFormulaFieldDefinition& formula = document_->addFormula(u"Sum", u"1");
     RDTextObject& text = placeText(u"a");
     EXPECT_TRUE(text.insertFieldElement(&formula, font(), 0, 1));
@@ -184,7 +184,7 @@ TEST_F(TextObjectTest, LineBreaksWithinElementsAreReadAsBlanks) {
     }
 }
 
-// Breaks every text into one line, 150 twips above the baseline.
+// Lays out every text as one line that is 150 twips high above its baseline.
 class OneLineLayouter : public RDTextLayouter {
 public:
     class Layout : public RDTextLayout {
@@ -201,7 +201,7 @@ public:
     mutable std::vector<LONG> widths;
 };
 
-TEST_F(TextObjectTest, LinesAreBrokenWhenSomebodyAsks) {
+TEST_F(TextObjectTest, TextIsLaidOutOnlyWhenNeeded) {
     RDTextObject& text = placeText(u"text");
     const auto tagsOfPage = [&](ErrorNumber expected) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
