@@ -18,7 +18,8 @@ constexpr WORD firstVersion = 0x0500;
 
 class ArchivedFields : public testing::Test {
 protected:
-    // The part that all kinds have, then what the function writes.
+    // Loads the field from an archive with the part that all kinds have in common, followed by what
+    // `writeOwn` writes.
     ErrorNumber load(RDFieldDefinition& field, ValueType type,
                      const std::function<void(CArchive&)>& writeOwn) {
         CZMemoryFile file;
@@ -37,7 +38,7 @@ protected:
     }
 };
 
-TEST_F(ArchivedFields, OfTheSmallKinds) {
+TEST_F(ArchivedFields, AreReadForSpecialFieldsGroupNamesAndSummaries) {
     RDSpecialVarFieldDefinition variable;
     ASSERT_EQ(load(variable, ValueType::int32u,
                    [](CArchive& out) {
@@ -71,7 +72,7 @@ TEST_F(ArchivedFields, OfTheSmallKinds) {
     EXPECT_EQ(load(summary, ValueType::int32s, writeSummary(firstVersion + 1)), errors::wrongVersion);
 }
 
-TEST_F(ArchivedFields, ParametersGainedDefaultsAndOptionsWithTime) {
+TEST_F(ArchivedFields, ParametersHaveMoreOptionsInLaterVersions) {
     const struct {
         WORD version;
         std::vector<double> defaultValues;

@@ -26,7 +26,7 @@ TEST(CustomFunction, KnowsTheAddressOfItsRepository) {
 
 using Arguments = std::vector<std::pair<const char16_t*, FLType::Code>>;
 
-// As the compiler does it.
+// Sets the function's signature, as the compiler does.
 void compileAs(RDCustomFunctionFieldDefinition& function, const Arguments& arguments) {
     auto signature = std::make_unique<FLFunctionSignature>();
     for (const auto& [name, type] : arguments) signature->arguments.push_back({name, type});
@@ -69,7 +69,7 @@ TEST(CustomFunction, DescriptionsFollowTheirArguments) {
     EXPECT_EQ(function.info().argumentDescriptions[1].defaultValues, (Texts{u"5", u"10"}));
 }
 
-TEST(CustomFunction, TakesThePlaceOfItsNamesakeInTheReport) {
+TEST(CustomFunction, ReplacesTheReportsFunctionOfTheSameName) {
     MemoryReport report;
     RDFieldManager& fields = *report.getFieldManager();
     RDCustomFunctionFieldDefinition* old = nullptr;
@@ -103,7 +103,7 @@ TEST(CustomFunction, ComesBackFromItsRecord) {
     EXPECT_EQ(loaded.getName(), u"Discount");
     EXPECT_EQ(loaded.info(), info);
 
-    // The first versions wrote the formula alone.
+    // Records of the first versions end after the formula, so the information about the function stays empty.
     for (std::size_t length = 0; length < record.bodyLength(); ++length) {
         RDCustomFunctionFieldDefinition oldest;
         if (loadFrom(record.cutTo(length), oldest)) continue;

@@ -1,4 +1,4 @@
-// Records of fields with any byte changed: an error, or a field that answers all questions.
+// Damaged records of fields: whichever byte is wrong, reading gives an error or a field that can be used.
 #include "fields/definitions/custom_function_field.h"
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/field_collector.h"

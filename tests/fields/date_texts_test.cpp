@@ -116,7 +116,7 @@ TEST(DateTimeTexts, LeaveOutWhatIsMissing) {
     EXPECT_EQ(text(noDay, 3600), u"01:00:00");
 }
 
-TEST(ValuePeriods, StandForTheirValues) {
+TEST(ValuePeriods, GiveAllTheirValuesOneDate) {
     LONG grouped[2] = {};
     RDFieldFormat format;
     format.date().calendarType = DateCalendarType::hijri;
@@ -137,7 +137,7 @@ TEST(ValuePeriods, StandForTheirValues) {
     EXPECT_FALSE(groupValueByPeriod(moment, ValueType::dateTime, 12, false, grouped));
 }
 
-TEST(PictureHints, TellHowToType) {
+TEST(PictureHints, ShowHowToTypeDatesAndTimes) {
     EXPECT_EQ(buildDatePictureHint(false, false), u"M/D/YYYY");
     EXPECT_EQ(buildDatePictureHint(true, true), u"M'/'d'/'yyyy");
     EXPECT_EQ(buildTimePictureHint(true, false, false), u"h':'mm':'ss tt");

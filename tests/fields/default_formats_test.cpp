@@ -41,7 +41,8 @@ protected:
     TempFolder folder_;
 };
 
-// Decimals, sign, symbol type and position; the symbols for thousands, decimals and currency.
+// Returns digits for the decimals, sign, symbol type, symbol position and use of thousands separators, then
+// the symbols for thousands, decimals and currency.
 std::string describe(const RDNumericFieldFormatInstance& format) {
     std::string result = std::to_string(format.decimalPlaces());
     for (const LONG part : {LONG(format.negativeType), LONG(format.currencySymbolType),
@@ -54,7 +55,7 @@ std::string describe(const RDNumericFieldFormatInstance& format) {
     return result;
 }
 
-// Order, day, month, year and day of the week; the texts between them.
+// Returns digits for the order, day, month, year and day of the week, then the texts between them.
 std::string describe(const RDDateFieldFormatInstance& format) {
     std::string result;
     for (const LONG part : {LONG(format.dateOrder), LONG(format.dayType), LONG(format.monthType),
@@ -112,7 +113,8 @@ TEST_F(DefaultFormats, FollowTheUsersLocale) {
 }
 
 TEST_F(DefaultFormats, KnowThePatternsOfAmounts) {
-    // As $5, negative: the sign's type, the symbol's type and position.
+    // The locale's pattern for negative amounts, and the options that follow from it: the types of the sign
+    // and of the symbol, and the symbol's position.
     const std::pair<TextView, const char*> cases[]{{u"0", "321"}, {u"2", "120"},  {u"5", "123"},
                                                    {u"8", "113"}, {u"13", "212"}, {u"14", "311"},
                                                    {u"", "321"}};
@@ -121,7 +123,8 @@ TEST_F(DefaultFormats, KnowThePatternsOfAmounts) {
         const RDDefaultFieldFormats defaults;
         EXPECT_EQ(describe(defaults.systemFormat().currency()).substr(1, 3), options) << narrow(pattern);
     }
-    // Numbers must not lose their decimal point, nor be cut into other groups than the locale's.
+    // Without a decimal symbol, numbers get a point. Groups other than of three digits aren't supported, so
+    // numbers then have no groups.
     setUserLocaleItem(locale_item::decimalSymbol, u"");
     setUserLocaleItem(locale_item::grouping, u"3;2;0");
     EXPECT_EQ(describe(RDDefaultFieldFormats().systemFormat().number()), "21010|,|.|");
@@ -158,7 +161,8 @@ TEST_F(DefaultFormats, AreChangedByTheApplicationsSettings) {
     EXPECT_FALSE(number.suppressIfZero);
     EXPECT_TRUE(number.accountingFormat);
     EXPECT_TRUE(defaults.getFormat(ValueType::int8u)->number().accountingFormat);
-    // What the locale doesn't say comes from the settings even where the locale's form is wanted.
+    // Options that a locale doesn't have, such as hiding zeros, come from the settings even if the format
+    // follows the locale.
     const RDFieldFormat& currency = *defaults.getFormat(ValueType::currency);
     EXPECT_TRUE(currency.common().useSystemDefaults);
     EXPECT_TRUE(currency.currency().suppressIfZero);
@@ -177,11 +181,11 @@ TEST_F(DefaultFormats, AreChangedByTheApplicationsSettings) {
     EXPECT_EQ(string.leftIndent, -30);
 }
 
-TEST_F(DefaultFormats, KeepWhatIsTheFieldsOwn) {
+TEST_F(DefaultFormats, KeepOptionsThatLocalesDoNotHave) {
     ASSERT_TRUE(setUserLocale("de-DE"));
     const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
     RDFieldFormat format;
-    format.number().setDecimalPlaces(5);  // but rounded to hundredths
+    format.number().setDecimalPlaces(5);  // the rounding stays at hundredths
     format.number().suppressIfZero = true;
     format.number().currencySymbolType = CurrencySymbolType::floatingSymbol;
     format.dateTime().separator = u" um ";

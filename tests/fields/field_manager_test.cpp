@@ -14,7 +14,7 @@
 namespace varnock {
 namespace {
 
-// Notes what the document hears.
+// A report that records which changes are announced to its document.
 class ListeningReport : public MemoryReport {
 public:
     std::vector<DWORD> hints;
@@ -37,7 +37,7 @@ TEST(FieldUses, AreAnnouncedOnce) {
     amount->releaseUse();
     EXPECT_EQ(amount->useCount(), 0u);
 
-    // A reference outlives its field.
+    // A reference becomes null when its field is deleted.
     FieldReference last(amount);
     report.getFieldManager()->deleteField(*amount);
     EXPECT_FALSE(last);
@@ -81,7 +81,7 @@ TEST_F(FieldManager, FindsFieldsByTheirNamesInFormulas) {
     RDFieldDefinition* total = addRunningTotal(u"Sum");
     RDSQLExpressionFieldDefinition* expression = nullptr;
     ASSERT_EQ(fields().getOrCreateSQLExpressionField(u"Upper", expression), errors::none);
-    // Formulas of format options have names too, but nobody refers to them.
+    // The formula of a format option has a name, too, but other formulas can't refer to it.
     RDFormulaFieldDefinition* condition = nullptr;
     ASSERT_EQ(fields().createFormulaField(u"", condition, FormulaKind::condition, 1, 69), errors::none);
 
@@ -124,7 +124,7 @@ TEST_F(FieldManager, RenamesFieldsInFormulaTexts) {
          u"{Sales.Amount} - {OrdersOld.Amount} + {@Orders.Amount}"},
         {FieldKind::database, u"Sales", u"Orders", u"'{' + {SALES.amount} + '{Sales.x' + {Sales:Amount}",
          u"'{' + {Orders.amount} + '{Sales.x' + {Orders:Amount}"},
-        // A column of the table Orders.
+        // Renames a column of the table "Orders", and no table.
         {FieldKind::none, u"Amount", u"Value",
          u"{Orders.amount} + {Old.Amount} + {@Orders.Amount} + {Orders.Amounts}",
          u"{Orders.Value} + {Old.Amount} + {@Orders.Amount} + {Orders.Amounts}"},
@@ -178,7 +178,7 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
     ASSERT_EQ(fields().getOrCreateOlapDimensionField(*cube, u"Time", dimension), errors::none);
     RDOlapGridSummaryFieldDefinition* cells = nullptr;
     ASSERT_EQ(fields().getOlapGridSummaryField(cells), errors::none);
-    // In the list between two columns that are needed, and not in the file.
+    // An unused column between two used ones isn't saved, so the file must number the others without it.
     find(u"Orders.Unused");
     const std::vector<RDFieldDefinition*> shown{
         summary,
@@ -250,7 +250,8 @@ TEST_F(FieldManager, LoadsWhatItSaved) {
     EXPECT_EQ(level->dimension()->cube(), cube.get());
     EXPECT_EQ(save(loaded), saved);
 
-    // What is missing at the end is an error; what is changed may be none, but never does any harm.
+    // A record that is cut off gives an error. One with a changed byte may be accepted, but all its fields
+    // must be usable.
     for (std::size_t i = 0; i < 2 * saved.size(); ++i) {
         MemoryReport damaged;
         damaged.loading = true;

@@ -1,4 +1,4 @@
-// What each kind of field is called, where, and when it has its value.
+// The names that each kind of field has in different places, and when it is evaluated.
 #include "fields/definitions/custom_function_field.h"
 #include "fields/definitions/database_field.h"
 #include "fields/definitions/group_name_field.h"
@@ -163,7 +163,7 @@ TEST_F(FieldNames, GroupsAreNamedByTheirFieldAndCondition) {
     }
 }
 
-TEST_F(FieldNames, GroupNamesForgetTheirFormulaWhenItGoes) {
+TEST_F(FieldNames, GroupNamesLoseADeletedFormula) {
     RDGroupNameFieldDefinition name(&fields, GroupKind::report, 0);
     auto formula =
         std::make_unique<RDFormulaFieldDefinition>(&fields, u"GroupNameFormula", FormulaKind::groupName);
@@ -172,7 +172,7 @@ TEST_F(FieldNames, GroupNamesForgetTheirFormulaWhenItGoes) {
     EXPECT_EQ(name.getConditionFormula(), nullptr);
 }
 
-TEST_F(FieldNames, UnclaimedGroupNamesEnd) {
+TEST_F(FieldNames, UnusedGroupNamesAreDeleted) {
     RDFieldDefinition* name = nullptr;
     ASSERT_EQ(fields.getOrCreateGroupNameField(GroupKind::report, 0, name), errors::none);
     FieldReference held(name, FieldClaim::hold);

@@ -1,5 +1,5 @@
-// Stands in for the outside component that exchanges formats: keeps what it is given, and remembers in which
-// order.
+// Stand-ins for the objects of the outside component with which the library exchanges formats. They keep the
+// values that they get, and record the order of the calls.
 #pragma once
 
 #include <any>
@@ -24,7 +24,7 @@ public:
     HRESULT Reserved3() override { return E_NOTIMPL; }
     HRESULT Reserved4() override { return E_NOTIMPL; }
 
-    // "Name=value " for each property that was written, "Name " for each that was read.
+    // The calls so far: "Name=value " for each property that was written, "Name " for each that was read.
     std::string calls;
     std::map<std::string, std::any> values;
     std::set<std::string> refused;  // properties that fail
@@ -66,7 +66,7 @@ protected:
     }
 };
 
-// A property of a component that tests stand in for.
+// Defines a property of a stand-in, which records its calls.
 #define PROPERTY(Type, Name)                  \
     HRESULT get_##Name(Type* out) override {  \
         return this->give(#Name, out);        \
@@ -244,7 +244,7 @@ class OutsidePlacedObject : public OutsideObject<IOutsideReportObject> {
 
 #undef RESERVED
 
-// Lets the library make the component's objects.
+// Registers the stand-ins, so that the library creates them as the component's objects.
 class FormatComponent {
 public:
     FormatComponent() {

@@ -1,4 +1,4 @@
-// Formulas that decide the options of formats record by record.
+// Formulas that decide the options of formats for each record.
 #include "fields/formats/default_formats.h"
 #include "fields/formats/font_colour_format.h"
 #include "fields/highlighting/highlighting_formulas.h"
@@ -134,7 +134,8 @@ TEST_F(FormatConditionsTest, FollowTheRecordsAndLeaveTheFormatAlone) {
     EXPECT_EQ(first->common(), &format.common());
     EXPECT_FALSE(first->date());
 
-    // A null changes nothing, and results that are held stay as they are.
+    // A formula without a value leaves the option as it is stored. Later records don't change a former
+    // result.
     CountedPtr<const RDFieldFormatInstance> next;
     records.moveTo(1);
     ASSERT_EQ(format.evaluate(&records, {}, ValueType::int32s, next), errors::none);
@@ -149,7 +150,7 @@ TEST_F(FormatConditionsTest, FollowTheRecordsAndLeaveTheFormatAlone) {
     EXPECT_EQ(first->number()->decimalPlaces(), 4);
     EXPECT_EQ(format.number().decimalPlaces(), 3);
 
-    // Without formulas for its type, a value takes the format itself.
+    // If no formula concerns the value's type, the result is the format itself and not a copy.
     ASSERT_EQ(format.evaluate(&records, {}, ValueType::currency, next), errors::none);
     EXPECT_EQ(next, &format);
     EXPECT_EQ(format.evaluate(&records, {}, ValueType::blob, next), errors::notSupported);
@@ -168,7 +169,7 @@ TEST_F(FormatConditionsTest, SeeTheOptionsOwnValue) {
     EXPECT_TRUE(result->suppressIfZero);
 }
 
-TEST_F(FormatConditionsTest, TheUsersOwnDateFormSettlesAllOptions) {
+TEST_F(FormatConditionsTest, TheUsersDateFormatOverridesAllOptions) {
     RDDateFieldFormat format;
     decide(format, ConditionId::dateWindowsDefaultType, u"0");
     decide(format, ConditionId::monthType, u"99");
@@ -211,7 +212,7 @@ TEST_F(FormatConditionsTest, AreStoredInTheOrderOfTheRecord) {
          "Time_Base AM_PM_Type Hour_Type Minute_Type Second_Type Hour_Minute_Separator "
          "Minute_Second_Separator "
          "AM_String PM_String "}};
-    // The currency's record comes first and has none.
+    // Skips the record for currencies, which comes first and has no formulas.
     ASSERT_EQ(loadRecord(stream, {.tag = 249}, [](RecordFields&) {}), errors::none);
     for (const auto& [tag, names] : cases) {
         std::string found;
@@ -263,12 +264,12 @@ TEST_F(FormatConditionsTest, AreCopiedComparedAndClearedWithTheirFormat) {
     EXPECT_TRUE(copy.clearOptionIfDifferent(0x20000, format));
     EXPECT_FALSE(copy.getConditionFormula(ConditionId::negativeType));
     EXPECT_EQ(copy.optionMask(), 0x3FFDFFFFu);
-    // A formula that is deleted first takes its condition with it.
+    // Deleting a formula also removes it from its format.
     RDNumericFieldFormat last = format;
     fields().deleteField(*last.getConditionFormula(ConditionId::negativeType));
     EXPECT_FALSE(RDNumericFieldFormat(last).getConditionFormula(ConditionId::negativeType));
     EXPECT_EQ(evaluate(last), &last);
-    // Options of other records are none of its business.
+    // A formula for an option that the format doesn't have is ignored.
     copy.setConditionFormula(format.getConditionFormula(ConditionId::negativeType), ConditionId::hourType);
     EXPECT_FALSE(copy.getConditionFormula(ConditionId::hourType));
 }

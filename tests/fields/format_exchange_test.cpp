@@ -1,4 +1,4 @@
-// Formats and their formulas on their way to hosts and outside components, and back.
+// Formats and their formulas, which are given to hosts and outside components and read back.
 #include "fields/format_component.h"
 #include "fields/formats/default_formats.h"
 #include "fields/formats/font_colour_format.h"
@@ -37,7 +37,8 @@ TEST_F(FormatExchange, GivesAWholeFieldFormatPartByPart) {
     format.string().lineSpacing = 0x18000;
     format.string().maximumLines = 5;
     ASSERT_EQ(format.exportToObject(*outsideField), S_OK);
-    // A format for everything has no dates or times of its own.
+    // A format with both dates and times is exported without these parts, because the component would take
+    // the value for only a date or only a time.
     EXPECT_EQ(outsideField->calls,
               "Common=object Boolean=object Number=object DateTime=object String=object ");
     EXPECT_EQ(
@@ -119,12 +120,12 @@ TEST_F(FormatExchange, GivesObjectFormatsWithTheirFormulas) {
     EXPECT_EQ(back.hyperlinkText, u"link");
     EXPECT_EQ(formulas.calls, "3=object 8=object 2 0 3 1 4 5 8 6 ");
     EXPECT_EQ(back.getConditionFormula(ConditionId::hyperlinkText)->text(), u"\"next\"");
-    // It runs as a formula for alignments.
+    // The formula still decides about the alignment after the exchange.
     CountedPtr<const RDReportObjectFormatInstance> result;
     ASSERT_EQ(back.evaluateConditions(&records, {}, result), errors::none);
     EXPECT_EQ(result->horAlignment, QVAlignment::right);
 
-    // After an alignment that the component refuses comes the usual one; any other failure ends the exchange.
+    // If the component refuses an alignment, it gets the default one. Any other refusal ends the exchange.
     outsideObject->calls.clear();
     outsideObject->refused = {"HorAlignment"};
     EXPECT_EQ(format.writeToComponent(outsideObject.get()), E_ACCESSDENIED);
@@ -175,7 +176,7 @@ TEST_F(FormatExchange, FormulasAreSetByTypeAndName) {
     CountedPtr<const RDNumericFieldFormatInstance> result;
     ASSERT_EQ(format.evaluateConditions(&records, {}, result), errors::none);
     EXPECT_FALSE(result->useLeadingZero);
-    // Others get a new one, and the old one goes.
+    // For some options, such as the decimal places, each new text creates a new formula.
     const FieldReference first(set(decimalPlaces, u"1"), FieldClaim::hold);
     EXPECT_NE(set(decimalPlaces, u"2"), first.get());
     EXPECT_FALSE(set(yearType, u"1"));

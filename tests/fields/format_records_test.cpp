@@ -1,4 +1,5 @@
-// The options of field formats: their records, defaults, merging, and the pictures of a locale.
+// The options of field formats: their records, defaults and merging, and the patterns in which a locale
+// describes dates and times.
 #include <gtest/gtest.h>
 
 #include "fields/formats/field_format.h"
@@ -11,7 +12,8 @@
 namespace varnock {
 namespace {
 
-// One letter a field: b 8 bits, s 16 bits, l 32 bits, p packed into 15 bits, P into 31, t text.
+// Reads fields whose kinds are given by letters: b 8 bits, s 16 bits, l 32 bits, p packed into 15 bits, P
+// into 31, t text.
 std::string readFields(TslvStream& stream, const char* fields) {
     std::string result;
     for (; *fields; ++fields) {
@@ -50,7 +52,7 @@ void openRecord(TslvStream& stream, WORD tag, WORD expectedVersion = TslvStream:
     EXPECT_EQ(version, expectedVersion);
 }
 
-// No option has its default.
+// Gives every option another value than its default.
 void setAllOptions(RDFieldFormat& format) {
     format.common().suppressIfDuplicated = true;
     format.common().useSystemDefaults = false;
@@ -123,7 +125,7 @@ void forEachPart(const RDFieldFormat& format, Visit&& visit) {
     }
 }
 
-// By the bits of their options, which members of a shared bit have together.
+// Returns the bits of the options that differ, for each part of the formats. Some options share a bit.
 std::vector<DWORD> differences(const RDFieldFormat& a, const RDFieldFormat& b) {
     std::vector<const RDFormatOptionsBase*> others;
     forEachPart(b, [&](const RDFormatOptionsBase& part) { others.push_back(&part); });
@@ -148,7 +150,7 @@ TEST(FieldFormat, KeepsTheLayoutOfItsRecords) {
     };
     const char* const number = "1 3 0 0 4 10 2 1 3 th de cu 0 1 1 ze";
     const Case cases[]{{241, 240, "ss", "1 0", 1},
-                       {249, 248, "spsssppsptttssst", number, 14},  // currency stands before numbers
+                       {249, 248, "spsssppsptttssst", number, 14},  // the record for currencies
                        {249, 248, "spsssppsptttssst", number, 14},
                        {239, 238, "p", "4", 1},
                        {243, 242, "pppppppptttttpp", "1 1 3 2 1 2 0 7 p f s x l 1 4", 15},
@@ -255,7 +257,7 @@ TEST(FieldFormat, RecordsOfOlderVersionsLeaveNewOptionsAtTheirDefaults) {
                              }),
                   errors::none);
     };
-    // 16-bit numbers have 100 added, 32-bit ones are negative.
+    // The numbers show their size in the record: 16-bit numbers have 100 added, 32-bit numbers are negative.
     write(numberRecord, {101, 2, 100, 101, 101, 5, 1, 101, 2, u"t", u"d", u"c", 100});
     write(dateRecord, {1, 1, 3, 0, 1, 2, 1, 3, u"p", u"f", u"s", u"x", u"l", 1});
     write(stringRecord, {0, -5, -6, -7, 103});
@@ -265,7 +267,7 @@ TEST(FieldFormat, RecordsOfOlderVersionsLeaveNewOptionsAtTheirDefaults) {
     ASSERT_EQ(number.load(stream), errors::none);
     EXPECT_TRUE(number.suppressIfZero);
     EXPECT_FALSE(number.allowFieldClipping);
-    // A file's decimals win over its rounding.
+    // The record has one decimal place, but rounds to millionths. The decimal places override the rounding.
     EXPECT_EQ(number.decimalPlaces(), 1);
     EXPECT_EQ(number.roundingType(), RoundingType::toTenth);
     EXPECT_EQ(number.zeroValueString, RDNumericFieldFormatInstance::zeroLikeAnyNumber);
@@ -297,7 +299,7 @@ TEST(FieldFormat, IsReadFromOldArchives) {
             for (; count > 0; --count) out.WriteObject(nullptr);
         };
         words({version, version});
-        words({version, version, 1, 0});  // common
+        words({version, version, 1, 0});  // options of all types
         formulas(1);
         for (int i = 0; i < 2; ++i) {  // currency, number
             words({version, version, 1, 2, 0, 1, 3, 9, 1, 0, 2});
@@ -367,7 +369,7 @@ TEST(FieldFormat, MergesOptionsByTheirBits) {
     b.yearType = YearType::longYear;
     EXPECT_FALSE(a.clearOptionIfDifferent(0x0002, b));
     EXPECT_TRUE(a.clearOptionIfDifferent(0x0004, b));
-    // What one of them leaves open overrides nothing.
+    // An option that one format leaves undecided is no difference, and doesn't override the other format.
     EXPECT_FALSE(a.isOptionDifferent(0x0004, b));
     EXPECT_TRUE(a.isOptionOverridden(0x0004, b));
     EXPECT_FALSE(b.isOptionOverridden(0x0004, a));
@@ -395,17 +397,17 @@ std::string describe(const RDDateFieldFormatInstance& date) {
     return result;
 }
 
-class Pictures : public testing::Test {
+class LocalePatterns : public testing::Test {
 protected:
-    ~Pictures() override { setUserLocale("en-US"); }
+    ~LocalePatterns() override { setUserLocale("en-US"); }
 };
 
-TEST_F(Pictures, OfDatesBecomeOptions) {
+TEST_F(LocalePatterns, OfDatesBecomeOptions) {
     struct Case {
         bool inJapan;
         TextView picture;
-        // Order, day, month, year, era; the texts before, between and behind them; the day of the week with
-        // its type, position, enclosure and separator.
+        // Digits for the order, day, month, year and era; the texts before, between and behind them; for a
+        // day of the week, its type, position, enclosure and separator.
         const char* options;
     };
     const Case cases[]{
@@ -430,12 +432,12 @@ TEST_F(Pictures, OfDatesBecomeOptions) {
     }
 }
 
-TEST_F(Pictures, OfTimesBecomeOptions) {
+TEST_F(LocalePatterns, OfTimesBecomeOptions) {
     struct Case {
         TextView picture;
         bool isGood;
-        // A digit each for the time base, the position of AM and PM, and the forms of hour, minute and
-        // second, followed by the texts between them.
+        // Digits for the time base, the position of AM and PM, and the forms of hour, minute and second,
+        // followed by the texts between them.
         const char* options;
     };
     const Case cases[]{{u"hh:mm:ss", true, "01000|:|:"},    {u"H:mm", true, "11102|:|"},

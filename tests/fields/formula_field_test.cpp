@@ -26,7 +26,7 @@ TEST_F(FormulaFields, FollowTheFormulasThatTheyUse) {
     EXPECT_EQ(first.compile(), errors::none);
     EXPECT_EQ(resultOf(third), number(15));
 
-    // Another type of value reaches the last one in the row.
+    // If a formula gets another type, so do all formulas that use it, even indirectly.
     first.setFormulaText(u"'ab'", QVFormulaSyntax::varnock);
     EXPECT_EQ(first.compile(), errors::none);
     EXPECT_EQ(third.valueType(), ValueType::string);
@@ -39,7 +39,7 @@ TEST_F(FormulaFields, FollowTheFormulasThatTheyUse) {
     EXPECT_EQ(resultOf(third), number(3));
 }
 
-TEST_F(FormulaFields, HoldCodeAndUsesOnlyWhileInUse) {
+TEST_F(FormulaFields, HaveCodeAndUseFieldsOnlyWhileInUse) {
     addColumn(u"Orders", u"Amount", ValueType::number);
     RDFormulaFieldDefinition* formula = nullptr;
     ASSERT_EQ(fields().createFormulaField(u"Double", formula), errors::none);
@@ -61,14 +61,14 @@ TEST_F(FormulaFields, HoldCodeAndUsesOnlyWhileInUse) {
     EXPECT_EQ(amount->useCount(), 0u);
     EXPECT_EQ(formula->evaluate(&records), noCode);
 
-    // The field may go first.
+    // The column may be deleted before the formula that uses it.
     const FieldReference used(formula);
     fields().deleteField(*amount);
     EXPECT_EQ(formula->evaluate(&records), noCode);
     EXPECT_EQ(formula->getUsedFieldCount(), 0u);
 }
 
-TEST_F(FormulaFields, OfOtherObjectsEndWithTheirLastClaim) {
+TEST_F(FormulaFields, OfOtherObjectsAreDeletedWhenUnused) {
     const struct {
         FormulaKind kind;
         LONG attributeCode;
@@ -101,7 +101,7 @@ TEST_F(FormulaFields, OfOtherObjectsEndWithTheirLastClaim) {
     }
 }
 
-TEST_F(FormulaFields, ForgetObjectsThatAreGone) {
+TEST_F(FormulaFields, ForgetDeletedObjects) {
     auto object = std::make_unique<MemoryGrid>(BYTE{1});
     RDFormulaFieldDefinition& formula = addFormula(u"Colour", u"255");
     EXPECT_EQ(formula.setFormattedObjectAndCompile(object.get(), nullptr), errors::none);
@@ -111,7 +111,7 @@ TEST_F(FormulaFields, ForgetObjectsThatAreGone) {
     EXPECT_EQ(formula.formattedObject(), nullptr);
 }
 
-TEST_F(FormulaFields, AnswerOnlyWhatFitsTheOption) {
+TEST_F(FormulaFields, RefuseValuesThatTheirOptionCanNotHave) {
     const struct {
         const char16_t* text;
         LONG value;
@@ -127,8 +127,8 @@ TEST_F(FormulaFields, AnswerOnlyWhatFitsTheOption) {
     }
 }
 
-// Each of these would take a lifetime, or the whole stack, if formulas compiled what they use again and
-// again.
+// Each formula uses the two before it. If formulas were compiled again for each use, the last one would never
+// be ready, and the stack could overflow.
 TEST_F(FormulaFields, CompileWhatTheyShareOnce) {
     const auto add = [this](const CString& name, const CString& formulaText) {
         RDFormulaFieldDefinition* formula = nullptr;
@@ -170,7 +170,8 @@ TEST_F(FormulaFields, RefuseToNestWithoutEnd) {
         const FieldReference used(chain.back());
         EXPECT_FALSE(chain.back()->hasCode());
     }
-    // From the first on, none has to compile another one.
+    // Compiles the formulas from the first one on, so that none has to compile another. Chains of more than
+    // 200 formulas are refused even then.
     std::vector<std::unique_ptr<FieldReference>> used;
     for (RDFormulaFieldDefinition* formula : chain) used.push_back(std::make_unique<FieldReference>(formula));
     EXPECT_TRUE(chain[150]->hasCode());

@@ -23,7 +23,7 @@ std::unique_ptr<HighlightingValue> text(TextView value) {
     return std::make_unique<HighlightingValue>(ValueType::string, FLValue::string(value));
 }
 
-TEST(HighlightingValues, StandInFormulas) {
+TEST(HighlightingValues, AreWrittenAsFormulas) {
     EXPECT_EQ(number(12.5, ValueType::int32s)->getFormulaText(), u"12");
     EXPECT_EQ(number(12.5)->getFormulaText(), u"12.50");
     EXPECT_EQ(date(makeDayNumber(2005, 3, 7))->getFormulaText(), u"CDate (2005, 03, 07)");
@@ -108,7 +108,7 @@ TEST(HighlightingRules, ColourTheValuesOfAChart) {
     rule.setSecondValue(number(20));
     struct Case {
         HighlightingOperator comparison;
-        const char* matches;  // 9.99, 10, 15, 20 and 20.01
+        const char* matches;  // whether the rule matches 9.99, 10, 15, 20 and 20.01
     };
     using enum HighlightingOperator;
     const Case cases[] = {{equal, "01000"},       {notEqual, "10111"},  {less, "10000"},
@@ -143,14 +143,14 @@ TEST(HighlightingRules, OfChartsMindLetterCaseWhereTheReportDoes) {
     }
 }
 
-TEST(HighlightingRules, HearOfTheirField) {
+TEST(HighlightingRules, AreDroppedWhenTheirFieldNoLongerFits) {
     RDFieldDefinition field;
     FieldValueHighlightingItem rule;
     rule.setFirstValue(number(10));
     rule.setSecondValue(number(20));
     EXPECT_EQ(rule.onFieldChange(&field, hint::deleted, &field), HighlightingReaction::dropRule);
     EXPECT_EQ(rule.onFieldChange(&field, hint::deleted, nullptr), HighlightingReaction::none);
-    // The field holds texts.
+    // The field's values are texts, so the rule's numbers no longer fit.
     EXPECT_EQ(rule.onFieldChange(&field, hint::valueTypeChanged, &field), HighlightingReaction::dropRule);
     rule.adaptValuesToType(ValueType::string);
     EXPECT_EQ(rule.onFieldChange(&field, hint::valueTypeChanged, &field), HighlightingReaction::none);

@@ -23,7 +23,7 @@ protected:
     LONG widthOf(TextView text) { return context_.getTextExtent(text).cx; }
     LONG lineHeight() const { return font_->height() + font_->externalLeading(); }
 
-    // The lines in a box that is as wide as the given text, separated by "|".
+    // Returns the lines of the text in a box that is as wide as `widest`, each followed by "|".
     CString lines(TextView text, TextView widest, WORD maximumLines = 0) {
         TextLayout layout;
         DWORD start = 0;
@@ -61,12 +61,12 @@ TEST_F(LineLayout, BreaksWhereAReaderWould) {
                           {u"\U0001F600\U0001F600", u"", u"\U0001F600|\U0001F600|"}};
     for (const Case& one : cases) EXPECT_EQ(lines(one.text, one.widest), one.lines) << narrow(one.text);
     EXPECT_EQ(lines(u"a\nb\nc", u"xxx", 2), u"a|b|");
-    // Words without end take no longer than others.
+    // Wrapping one very long word must not take much longer than wrapping other texts.
     const CString endless(300000, u'x');
     EXPECT_EQ(lines(endless, CString(100, u'x'), 0).length(), 300000 / 100 + 300000);
 }
 
-// Whatever stands on no page, or on two, shows in the text that the pages have together.
+// Joins the text of all pages, because a word that is missing or printed twice shows there.
 TEST_F(LineLayout, LaysOutLongTextsOverManyPages) {
     std::u16string memo;
     for (int word = 0; memo.size() < 70000; ++word) {
@@ -121,7 +121,7 @@ TEST_F(LineLayout, CutsTextsThatMayNotGrow) {
     ASSERT_EQ(formatter.formatStoredValue(ValueType::string, text, format, box), errors::none);
     EXPECT_EQ(formatter.getFormattedText(), u"onetwo");
     EXPECT_FALSE(formatter.textContinues());
-    // Without a box, all of it.
+    // If the box has no size, the whole text is formatted.
     box.size = {};
     ASSERT_EQ(formatter.formatStoredValue(ValueType::string, text, format, box), errors::none);
     EXPECT_EQ(formatter.getFormattedText(), text);
@@ -148,7 +148,7 @@ TEST_F(LineLayout, JustifiesWrappedLinesOnly) {
     formatter.draw(screen, {0, 0, width, box.size.cy}, bounds);
     const LONG edge = screen.toDevicePoint({width, 0}).x;
     EXPECT_NEAR(inkBox(*paper).right, edge, 3);
-    // The last line has half as many characters as there is room for.
+    // The last line isn't justified, so it fills only half of the width.
     const BitmapPtr rest = whitePaper(400, 400);
     CZDrawContext below{createBitmapContext(rest)};
     below.intersectClipRect({0, lineHeight(), width, box.size.cy});

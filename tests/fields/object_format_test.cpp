@@ -11,7 +11,7 @@ namespace {
 class ObjectFormat : public FormulaTest {
 protected:
     RDFormulaFieldDefinition& makeFormula(ConditionId id, const CString& formulaText) {
-        constexpr LONG anyNumber = 24;  // files say what the rotation's formula computes
+        constexpr LONG anyNumber = 24;  // files have this attribute for the rotation's formula
         const LONG attribute = id == ConditionId::rotation ? anyNumber : describeCondition(id).attributeCode;
         RDFormulaFieldDefinition* formula = nullptr;
         EXPECT_EQ(fields().createFormulaField({}, formula, FormulaKind::condition, attribute,
@@ -79,7 +79,7 @@ TEST_F(ObjectFormat, RecordsMayEndBehindTheToolTip) {
     EXPECT_EQ(old.hyperlinkSetting, 6);
 }
 
-TEST_F(ObjectFormat, FormulasAreStoredByTheirPlaces) {
+TEST_F(ObjectFormat, FormulasAreStoredInAFixedOrder) {
     const std::pair<ConditionId, TextView> stored[]{{ConditionId::objectVisibility, u"True"},
                                                     {ConditionId::horAlignment, u"2"},
                                                     {ConditionId::keepObjectTogether, u"True"},
@@ -124,7 +124,8 @@ TEST_F(ObjectFormat, FormulasSayWhatChanges) {
     using Format = RDReportObjectFormatInstance;
     EXPECT_EQ(evaluate(), &format);
     format.canGrow = true;
-    // Two formulas say the opposite of what is stored.
+    // These two formulas compute the opposite of the stored option: whether the object is hidden, and whether
+    // its border is closed at a page break.
     decide(ConditionId::objectVisibility, u"not DefaultAttribute");
     decide(ConditionId::splitAdornment, u"DefaultAttribute");
     auto result = evaluate();

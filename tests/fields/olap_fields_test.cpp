@@ -23,7 +23,7 @@ OlapCubeSource salesCube() {
             .connectionText = encryptConnectionText(u"Provider=MSOLAP;Location=here;PWD=secret#Sales")};
 }
 
-TEST(OlapCubes, AreTheSameWhereverTheirPasswordsDiffer) {
+TEST(OlapCubes, AreTheSameWithDifferentPasswords) {
     const struct {
         const char16_t* one;
         const char16_t* other;
@@ -45,7 +45,7 @@ TEST(OlapCubes, AreTheSameWhereverTheirPasswordsDiffer) {
         const CString one = encryptConnectionText(text.one);
         EXPECT_EQ(sameOlapConnectionText(one, encryptConnectionText(text.other)), text.same)
             << narrow(text.one);
-        // One that couldn't be brought into today's form is taken as it stands.
+        // A connection text that can't be decrypted is compared as it is.
         EXPECT_EQ(sameOlapConnectionText(one, text.other), text.same) << narrow(text.one);
     }
 
@@ -81,7 +81,7 @@ TEST(OlapCubes, KeepPasswordsOutOfFiles) {
         const CString saved = withoutOlapPassword(encryptConnectionText(one.text), u"Sales");
         EXPECT_EQ(decryptConnectionText(saved), one.saved);
     }
-    // Nor does a text that only looks as if it were full of texts take long.
+    // A text that consists of quotation marks, as if values were nested very deeply, must not take long.
     const CString quotes = u"a=" + CString(100'000, u'"') + CString(100'000, u'\'') + u";PWD=x";
     EXPECT_EQ(withoutOlapPassword(quotes, {}).find(u"PWD"), -1);
 }
@@ -120,7 +120,7 @@ TEST(OlapCubes, BringConnectionTextsOfOlderFilesIntoTodaysForm) {
     for (const auto& one : olderTexts) {
         EXPECT_EQ(decryptConnectionText(readUnder({}, one.stored, 9)), one.plain);
     }
-    // Those of a program with another table stay as they are.
+    // Texts that can't be read in the older form, such as those of other programs, stay unchanged.
     for (const CString& foreign : {CString(u"Provider=MSOLAP"), present}) {
         EXPECT_EQ(readUnder({}, foreign, 9), foreign);
     }
@@ -149,7 +149,7 @@ TEST(OlapFields, StandForDimensionsAndTheirLevels) {
     EXPECT_EQ(fields.getOrCreateOlapDimensionField(*sales, u"", unnamed), ErrorNumber(28972));
     EXPECT_EQ(unnamed, nullptr);
 
-    // Nobody needs the dimension any more when its last level goes.
+    // When the last level of a dimension is no longer used, both are deleted.
     auto& years = fields.add(std::make_unique<RDOlapGenerationFieldDefinition>(&fields, *time, 1));
     auto& months = fields.add(std::make_unique<RDOlapGenerationFieldDefinition>(&fields, *time, 2));
     {

@@ -31,7 +31,7 @@ public:
     void update(CZObject*, DWORD hint1, WordParam) override { hints.push_back(hint1); }
 };
 
-TEST(Parameter, AnotherTypeTakesAwayWhatDoesNotFit) {
+TEST(Parameter, LosesOptionsThatItsNewTypeCanNotHave) {
     ParameterSettings settings;
     settings.valueType = ValueType::number;
     settings.browseFieldName = u"Orders.Amount";
@@ -160,7 +160,7 @@ TEST(Parameter, ComesBackFromItsRecord) {
                 options.discreteAndRangeValues);
     EXPECT_TRUE(options.disallowEditing);
     EXPECT_EQ(options.picklistSortMethod, QVParameterPicklistSortMethod::numericDescending);
-    // The missing value is gone, and each description stayed with its own.
+    // The missing value isn't saved, and the other values keep their descriptions.
     ASSERT_EQ(loaded.defaultValues().size(), 2u);
     EXPECT_EQ(*static_cast<const double*>(loaded.defaultValues()[1].value.get()), 700);
     EXPECT_EQ(loaded.defaultValues()[1].description, u"seven");
@@ -176,7 +176,8 @@ TEST(Parameter, RecordsOfOlderVersionsEndEarlier) {
         RDPromptingVarFieldDefinition loaded;
         if (loadFrom(record.cutTo(length), loaded)) continue;
         ++sound;
-        // What every version wrote is there, and what is missing has its default.
+        // Options from the first version are always there. Those behind the end of the record have their
+        // defaults.
         EXPECT_EQ(loaded.options().maximum, 9900);
         EXPECT_TRUE(loaded.options().allowNull);
         if (sound > 1) continue;
@@ -210,7 +211,7 @@ TEST(Parameter, HasANumberThatNoOtherOfItsReportHas) {
         return parameter->parameterNumber();
     };
     const WORD first = numberOfNew(u"First");
-    // Other reports use up all numbers until it is the next one again.
+    // Creates parameters without a report until the next number would be that of the first parameter again.
     while (static_cast<WORD>(RDPromptingVarFieldDefinition().parameterNumber() + 1) != first) {
     }
     EXPECT_NE(numberOfNew(u"Second"), first);

@@ -14,7 +14,7 @@ constexpr DWORD parameterRemoved = 1016;
 
 class ParameterRefresh : public testing::Test {
 protected:
-    // What the document hears of parameters, and the fields that are there then.
+    // Refreshes the parameters, and returns the changes that are announced to the document.
     std::vector<DWORD> refresh() {
         report.changes.clear();
         EXPECT_EQ(fields.refreshParameters(true), errors::none);
@@ -57,7 +57,7 @@ TEST_F(ParameterRefresh, FollowsTheProceduresOfTheDatabase) {
     EXPECT_TRUE(parameter(u"@to").defaultValues().empty());
     EXPECT_EQ(parameter(u"@to").useCount(), 1u);
 
-    // Another type isn't another parameter, whatever the field is called now.
+    // If a parameter gets another type in the database, its field stays, even if it has been renamed.
     parameter(u"@from").setName(u"From");
     declared = {{u"@to", ValueType::date}, {u"@from", ValueType::number}};
     EXPECT_EQ(refresh(), Hints());
@@ -92,8 +92,9 @@ TEST_F(ParameterRefresh, TakesOverTheFieldsOfTheDatabase) {
     EXPECT_EQ(parameter(u"@from").options().promptText, u"Since when?");
 }
 
-// They come before those of the database, although this one was made later.
-TEST_F(ParameterRefresh, LeavesAReportThatIsReadThePlacesOfItsFile) {
+// A file lists the report's own parameters before those of the database. Refreshing the latter must not
+// change the order, because other records refer to it.
+TEST_F(ParameterRefresh, KeepsTheOrderOfALoadedReport) {
     report.database.parameters = {{u"@from", ValueType::string}};
     refresh();
     const StoredFieldReference region(&addOwn(u"Region"));
@@ -118,7 +119,7 @@ TEST_F(ParameterRefresh, OffersOnlyColumnsThatAreThere) {
     refresh();
     EXPECT_EQ(parameter(u"Here").options().browseFieldName, u"Orders.City");
     EXPECT_EQ(parameter(u"Gone").options().browseFieldName, u"");
-    // Nobody else needs the column, and yet it is saved.
+    // The column is saved, although only the parameter needs it.
     const RDFieldDefinition* city = fields.findDatabaseFieldByName(u"Orders.City");
     ASSERT_TRUE(city);
     EXPECT_EQ(city->useCount(), 0u);

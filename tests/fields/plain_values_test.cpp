@@ -1,4 +1,4 @@
-// Two ways to write a value must agree.
+// The fast way to write plain numbers and dates, which must agree with the formatter for all values.
 #include "fields/values/plain_dates.h"
 #include "fields/values/plain_numbers.h"
 
@@ -55,10 +55,10 @@ protected:
         }
     }
 
-    // As 8 bytes of a stored value.
+    // Returns a random value of the type, as the 8 bytes that would be stored.
     std::uint64_t value(ValueType type) {
         if (isIntegerType(type)) return oneIn(4) ? static_cast<std::uint64_t>(below(3)) - 1 : random_();
-        // Cents, decimal fractions, values around halves, and any size.
+        // Mixes whole cents, decimal fractions, numbers near a half, and numbers of any size.
         double number = std::ldexp(random_(), -below(64)) * oneOf({1.0, -1.0});
         if (oneIn(2)) number = std::round(number * 100) * oneOf({1.0, 0.01, 0.5, 0.1});
         if (oneIn(8)) number = std::nextafter(number, 0);
@@ -90,7 +90,7 @@ protected:
     }
     CZDrawContext& context() { return printer_->getDrawContext(); }
 
-    // What the formatter writes, and where it places that.
+    // A text from the formatter, and its place in the box.
     struct Written {
         CString text;
         LONG anchor;
@@ -102,7 +102,7 @@ protected:
     };
     Written byFormatter(ValueType type, const void* value, const RDFieldFormat& format, LogicalFont* font,
                         LONG width) {
-        // The formatter counts it.
+        // The formatter counts references to this object, so it can't be a local variable.
         const CountedPtr<RDFontColourInstance> look = makeCounted<RDFontColourInstance>(font, 0);
         ValueBox box{.fontColour = look.get(), .size = {width, 240}};
         EXPECT_EQ(formatter_.formatStoredValue(type, value, format, box), errors::none);

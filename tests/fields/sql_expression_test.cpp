@@ -66,7 +66,7 @@ TEST_F(SqlExpressions, KeepTheirColumnsInUseWhileTheyAre) {
         EXPECT_FALSE(expression.isPrepared());
     }
     EXPECT_TRUE(expression.usedFields().empty());
-    // The author's text reaches the database as it is.
+    // The database gets the text exactly as the author has written it.
     EXPECT_EQ(report.database.checkedExpressions.back(), u"Amount * (1 - Orders.Rate) + Amount");
 }
 

@@ -26,7 +26,7 @@ protected:
         EXPECT_EQ(fields.findOrCreateDatabaseFieldByName(u"Orders." + name, field), errors::none);
         return field;
     }
-    // Over the report where no level is given.
+    // Returns the settings for a summary of the column, over the whole report or over the group at `level`.
     SummarySettings settings(QVSummaryType operation, const CString& name, LONG level = 0) {
         SummarySettings summary;
         summary.operation = operation;
@@ -148,7 +148,7 @@ TEST_F(Summaries, CountWhatCanNoLongerBeSummedUp) {
     EXPECT_EQ(summary.getFormulaForm(), u"");
 }
 
-TEST_F(Summaries, EndWithTheirLastClaimOrTheirGroup) {
+TEST_F(Summaries, AreDeletedWhenUnusedOrWithTheirGroup) {
     RDFieldDefinition* summary = nullptr;
     RDFieldDefinition* same = nullptr;
     ASSERT_EQ(fields.getOrCreateSummaryField(settings(sum, u"Amount"), summary), errors::none);
@@ -166,12 +166,12 @@ TEST_F(Summaries, EndWithTheirLastClaimOrTheirGroup) {
     EXPECT_TRUE(fields.getFields(FieldKind::summary).empty());
 }
 
-TEST_F(Summaries, ComeBackToTheirPlace) {
+TEST_F(Summaries, AreLoadedAtTheirPlace) {
     report.addGroup(*column(u"Country"));
     report.addGroup(*column(u"City"));
     MemoryGrid grid(7);
     report.grid = &grid;
-    // Columns have numbers in records only while somebody uses them.
+    // Keeps the column in use, because records can only refer to columns in use.
     const FieldReference amount(column(u"Amount"));
     SummarySettings ofGrid = settings(sum, u"Amount");
     ofGrid.areaPair = nullptr;
@@ -219,7 +219,7 @@ TEST_F(Summaries, RunningTotalsComeBackWithTheirConditions) {
     EXPECT_FALSE(older.isPercentage());
 }
 
-TEST_F(Summaries, ConditionsEndWithWhatTheyWatch) {
+TEST_F(Summaries, ConditionsEndWithTheirFormula) {
     CountedPtr<RDRunningTotalCondition> condition(new RDRunningTotalCondition);
     RDFormulaFieldDefinition* formula = nullptr;
     ASSERT_EQ(fields.createFormulaField(u"When", formula), errors::none);
@@ -232,7 +232,7 @@ TEST_F(Summaries, ConditionsEndWithWhatTheyWatch) {
     EXPECT_EQ(condition->formula(), nullptr);
 }
 
-TEST_F(Summaries, RunningTotalsGoWithTheirFieldUnlessSomebodyClaimsThem) {
+TEST_F(Summaries, UnusedRunningTotalsAreDeletedWithTheirField) {
     for (const FieldClaim claim : {FieldClaim::use, FieldClaim::hold}) {
         RDFormulaFieldDefinition* formula = nullptr;
         ASSERT_EQ(fields.createFormulaField(u"Value", formula), errors::none);
@@ -271,7 +271,7 @@ TEST_F(Summaries, ALongChainOfRunningTotalsNeedsNoDeepStack) {
     chain.back().collectFields(used);
     EXPECT_EQ(used.fields().size(), chain.size() + 1);
     EXPECT_TRUE(chain.back().dependsOnAnyOf({column(u"Amount")}));
-    // Those after it would follow.
+    // Changing the first total changes the type of all others. This must not overflow the stack either.
     chain.front().change(settings(maximum, u"City"));
     EXPECT_EQ(chain[100].valueType(), ValueType::string);
     while (!chain.empty()) chain.pop_back();

@@ -107,7 +107,7 @@ TEST(ValueFormatter, PutsSignsAndSymbolsWhereTheyBelong) {
         }
     }
 
-    // Without its symbol a value keeps the room for it.
+    // A value without its currency symbol keeps the room for it, so that all digits are in the same column.
     RDFieldFormat format;
     format.currency().currencySymbolType = CurrencySymbolType::fixedSymbol;
     format.currency().useOneSymbolPerPage = true;
@@ -150,7 +150,7 @@ class ValueDrawing : public testing::Test {
 protected:
     static void SetUpTestSuite() { pinFonts(); }
 
-    // Where the ink of the value is, in a box one inch from the paper's corner.
+    // Draws the value in a box one inch from the paper's corner, and returns the area that has ink.
     RECT drawn(ValueType type, const void* value, QVAlignment alignment, LONG width = 2880) {
         const BitmapPtr paper = whitePaper(600, 600);
         CZDrawContext screen{createBitmapContext(paper)};
@@ -190,12 +190,12 @@ TEST_F(ValueDrawing, FillsABoxThatIsTooNarrow) {
     format_.number().allowFieldClipping = false;
     const double value = 12345678900;
     const RECT ink = drawn(ValueType::number, &value, QVAlignment::right, 720);
-    // Less than one more mark would fit.
+    // The marks (#) that replace the number fill the box, except for less than the width of one mark.
     EXPECT_NEAR(ink.left, 100, 4);
     EXPECT_NEAR(ink.right, 144, 4);
 }
 
-TEST_F(ValueDrawing, TurnsText) {
+TEST_F(ValueDrawing, RotatesText) {
     DataValueView value(ValueType::string, u"Turned");
     RDReportObjectFormatInstance objectFormat;
     ValueBox box;
@@ -212,7 +212,8 @@ TEST_F(ValueDrawing, TurnsText) {
         formatter_.draw(screen, place, bounds);
         const RECT ink = inkBox(*paper);
         EXPECT_GT(ink.height(), 2 * ink.width());
-        // It begins at the bottom and reads upwards, or the other way round.
+        // At 90 degrees, the text begins at the bottom and reads upwards. At 270 degrees, it begins at the
+        // top.
         EXPECT_NEAR(rotation == 90 ? ink.bottom : ink.top, rotation == 90 ? 288 : 96, 4);
         EXPECT_GE(ink.left, 96);
         EXPECT_LE(ink.right, 120);
@@ -247,7 +248,7 @@ TEST_F(ValueDrawing, ShowsWhatTheObjectFormatAllows) {
     objectFormat.visible = false;
     EXPECT_FALSE(hasInk());
     objectFormat.visible = true;
-    // A count stays a whole number when it is shown as a percentage.
+    // A count stays a whole number if it is shown as a percentage.
     object.showsDisplayString = false;
     RDFieldDefinition counted;
     RDSummaryFieldDefinition summary(
@@ -255,7 +256,7 @@ TEST_F(ValueDrawing, ShowsWhatTheObjectFormatAllows) {
     object.field = &summary;
     EXPECT_TRUE(hasInk());
     EXPECT_EQ(formatter_.getFormattedText(), u"-1");
-    // Nobody knows yet how many pages there will be.
+    // The number of pages isn't known yet, so nothing is shown.
     object.field = &pageCount;
     EXPECT_FALSE(hasInk());
 }

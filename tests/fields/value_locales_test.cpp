@@ -1,4 +1,4 @@
-// What the user's locale makes of values, and back.
+// Values that are written as text in the user's locale, and read from it.
 #include <gtest/gtest.h>
 
 #include "fields/formats/default_formats.h"
@@ -47,7 +47,8 @@ TEST_F(ValueLocales, WriteValuesThatTheyReadAgain) {
         {"de-DE", u"-1.234.567,89", u"-1.234.567,89 \u20AC", u"07.03.2005", u"21:05:30"},
         {"ja-JP", u"-1,234,567.89", u"-\uFFE51,234,568", u"2005/03/07", u"21:05:30"},
         {"fr-FR", u"-1 234 567,89", u"-1 234 567,89 \u20AC", u"07/03/2005", u"21:05:30"},
-        // Whether amounts there are leva or euros hangs on the release of the locale data.
+        // Checks no amounts, because the version of the locale data decides whether Bulgaria has leva or
+        // euros.
         {"bg-BG", u"-1 234 567,89", nullptr, u"7.03.2005 \u0433.", u"21:05:30"},
         {"th-TH", u"-1,234,567.89", u"-\u0E3F1,234,567.89", u"7/3/2548", u"21:05:30"},
         {"ar-SA", u"-1,234,567.89", u"-1,234,567.89 \u0631.\u0633.", u"26/1/1426", u" 9:05:30\u0645"}};
