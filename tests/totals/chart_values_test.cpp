@@ -1,4 +1,4 @@
-// The numbers of charts and maps.
+// The values that charts and maps show.
 
 #include "foundation/dates/date_periods.h"
 #include "model/analysis/analysis_object.h"
@@ -48,7 +48,7 @@ protected:
         EXPECT_EQ(buildValueGrid(*totaller, recordIndex, *this, *grid), errors::none);
         return grid;
     }
-    // The labels of the groups, then each series with its values; "." for none.
+    // Returns the labels of the groups, then each series with its values, or "." for a missing value.
     static std::string describeGrid(const DSGridValueBase& grid) {
         std::string text;
         for (WORD column = 0; column < grid.getColumnCount(); ++column)
@@ -97,14 +97,14 @@ TEST_F(ChartValues, ComeFromGroupsOfTheChartsOwn) {
     values.addGroupOptions(groupsOf(u"Orders.City"));
     EXPECT_EQ(describeGrid(*build()), "N W S | Oslo: 20 6 . | Rome: 15 4 5");
 
-    // A group keeps its order when the one before it goes.
+    // If the first grouping is removed, the second one keeps its order.
     values.groupSortFields[1].push_back(
         std::make_unique<RDSortField>(values.getSummaryField(0), QVSortDirection::ascending));
     values.removeGroupOptions(0);
     EXPECT_EQ(describeGrid(*build()), "Rome Oslo | Sum of Amount: 24 26");
 }
 
-// As the totals around those groups do.
+// Like the report's totals, charts include the records of groups that a limit discards.
 TEST_F(ChartValues, CountRecordsOfGroupsThatALimitDiscards) {
     addGroup(u"Orders.Region");
     addGroup(u"Orders.City").setTopOrBottomN(1, true, 0);

@@ -40,7 +40,8 @@ protected:
         crossTab.getCrossTabGroup(GridAxis::rows, 0)->setGroupOptions(options);
     }
 
-    // Headers and cells as they are shown; "*" is the grand total and "." an empty cell.
+    // Returns the headers and cells as they are shown, with "*" for the grand total and "." for an empty
+    // cell.
     static std::string describeGrid(const DSValueGrid& grid) {
         const auto nameOf = [&](const DSGridHeaderNode& header) {
             CountedPtr<DSFieldDataValue> name;
@@ -70,7 +71,7 @@ protected:
             const std::unique_ptr<DSTotaller> loaded = storedAndLoaded(*made);
             ASSERT_TRUE(loaded);
             loaded->releaseBuffers();
-            // A grid that isn't found would be made of the records again.
+            // Removes the records, because a totaller without the grid would make it again from them.
             view.clear();
             for (DSTotaller* totaller : {made.get(), loaded.get()}) {
                 CountedPtr<DSValueGrid> grid;
@@ -98,7 +99,7 @@ TEST_F(CrossTabValues, HaveTotalsOfEveryLevelBehindOrBeforeTheirGroups) {
                "| small: 2 . . . 2 2 | S: 1 . . . 1 1 | small: 1 . . . 1 1");
 }
 
-TEST_F(CrossTabValues, GoByTheSameSpellingWhateverComesFirst) {
+TEST_F(CrossTabValues, HaveTheSameSpellingInAnyOrderOfRecords) {
     report().setCaseInsensitiveCompare(StringComparison::ignoreCase);
     RDCrossTabObject& crossTab = addCrossTab(0, {}, {u"Orders.City"});
     for (const char16_t* const city : {u"rome", u"Rome", u"Bern", u"bern", u"rome", u"Rome"})
@@ -106,7 +107,7 @@ TEST_F(CrossTabValues, GoByTheSameSpellingWhateverComesFirst) {
     expectGrid(crossTab, 0, "Bern Rome * | *: 2 4 6");
 }
 
-TEST_F(CrossTabValues, BelongToTheirGroupEvenToTheOthers) {
+TEST_F(CrossTabValues, BelongToTheirGroupEvenIfThatIsOthers) {
     addGroup(u"Orders.Region").setTopOrBottomN(1, false, false);
     sortGroupsBy(addSummary(1, {}), QVSortDirection::descending);
     RDCrossTabObject& crossTab = addCrossTab(1, {}, {u"Orders.City"});
@@ -115,7 +116,7 @@ TEST_F(CrossTabValues, BelongToTheirGroupEvenToTheOthers) {
     expectGrid(crossTab, 5, "Oslo Rome * | *: 6 9 15");
 }
 
-TEST_F(CrossTabValues, OfTheOthersHaveARowForEachChangeOfATruth) {
+TEST_F(CrossTabValues, OfTheOthersGroupHaveARowForEachChangeOfABoolean) {
     addGroup(u"Orders.Region").setTopOrBottomN(1, false, false);
     sortGroupsBy(addSummary(1, {}), QVSortDirection::descending);
     addFormula(u"Big", u"{Orders.Amount} > 5");
@@ -147,7 +148,7 @@ TEST_F(CrossTabValues, SortAndCutTheirRows) {
     for (const char16_t* const region : {u"N", u"S"}) addOrder(region, u"Oslo", 0);
     expectGrid(crossTab, 0, "Oslo * | N: 0 0 | S: 0 0 | *: 0 0");
 
-    // Also when the totals before it have gone.
+    // If a summary is removed, rows stay sorted by the next one, which gets the number of the removed one.
     EXPECT_EQ(crossTab.addSummary({.field = &field(u"Orders.Amount"), .operation = QVSummaryType::maximum}),
               errors::none);
     changeRowGroup(crossTab, [](RDGroupOptions& options) { options.setSortPairs({{0, 0}, {1, 1}}); });

@@ -1,4 +1,4 @@
-// What each operation makes of its values, directly and merged from the groups below.
+// The results of each summary operation, calculated from records or from the totals of inner groups.
 #include <map>
 #include <numeric>
 #include <random>
@@ -20,7 +20,7 @@ struct OperationCase {
     const char* expected;
 };
 
-// Amounts 1, 2, 2, 4, 7, 8 and a null; the weight is the day.
+// Expected results for the amounts 1, 2, 2, 4, 7, 8 and a null, which are weighted by the day.
 const OperationCase operationCases[] = {
     {sum, 0, u"Orders.Amount", "24"},
     {average, 0, u"Orders.Amount", "4"},
@@ -96,12 +96,12 @@ TEST(Summaries, OfNullsAloneAreNoneButCountsAre0) {
     EXPECT_EQ(TotalledReport::describe(*run.total()), nulls + " (N " + nulls + ", S " + nulls + ")");
 }
 
-// As the record of a field says.
+// Gives a field the value type that its record in the file has.
 struct TypeOfField : RDFieldDefinition {
     static void set(RDFieldDefinition& field, ValueType type) { (field.*&TypeOfField::storeValueType)(type); }
 };
 
-TEST(Summaries, CountWithoutASignWhereTheirFileDoes) {
+TEST(Summaries, HaveUnsignedCountsIfTheirFileDoes) {
     TotalledReport run;
     run.addGroup(u"Orders.Region");
     for (const WORD level : {0, 1})
@@ -133,7 +133,7 @@ TEST(Summaries, AddManyValuesOfThreeDecimalsWithoutARemainder) {
         run.addOrder(u"S", nullptr, -(5001 - i) - 0.123);
     }
     for (const double amount : {1.101, 2.202, -3.303}) run.addOrder(u"W", nullptr, amount);
-    // Of twelfths, some are decimals.
+    // Divided by 12, some of these amounts are exact decimals and others aren't.
     for (const double months : {12, -12}) {
         for (const double amount : {752.46, 313.84, 64.09}) {
             run.addOrder(u"X", nullptr, amount / months);
@@ -180,7 +180,7 @@ TEST(Summaries, FindTheMostFrequentOfThousandsThatComeAndGo) {
     std::map<int, int> counts;
     std::mt19937 random(1);
     for (int i = 0; i < 20000; ++i) {
-        // Most are different, and the frequent ones change.
+        // Most values are rare. The frequent values change after 5000 steps.
         const int value = random() % 4 ? static_cast<int>(random() % 3000) : i / 5000 * 700 + i % 3;
         const bool goes = i % 5000 > 4000 && counts.contains(value);
         goes ? values.remove(value) : values.add(value);
@@ -196,7 +196,7 @@ TEST(Summaries, FindTheMostFrequentOfThousandsThatComeAndGo) {
     }
 }
 
-TEST(Summaries, OfRunningTotalsGoOnFromEachCopy) {
+TEST(Summaries, OfRunningTotalsContinueFromEachCopy) {
     TotalledReport run;
     RDFieldDefinition* field = nullptr;
     RunningTotalSettings settings;

@@ -1,4 +1,4 @@
-// Groups and their order, whichever way the records come.
+// Groups and their order, whether the records come sorted or unsorted.
 
 #include "foundation/text/number_text.h"
 #include "rows/parameters/drill_down_parameters.h"
@@ -15,7 +15,7 @@ CString decimal(LONG number) {
 
 class Totalling : public testing::Test, protected TotalledReport {
 protected:
-    // The same from unsorted and sorted records, and from saved data.
+    // Checks that unsorted records, sorted records and saved data all give this tree of groups.
     void expectTree(const std::string& tree, const std::string& amounts = {}) {
         for (const Input input : {Input::unsorted, Input::sorted}) {
             const std::unique_ptr<DSTotaller> made = total(input);
@@ -28,7 +28,7 @@ protected:
         }
     }
     RDFieldDefinition& addSum(WORD level) { return addSummary(level, {.operation = QVSummaryType::sum}); }
-    // One order in each of the regions A, B, C and so on.
+    // Adds an order for each amount, in the regions A, B, C and so on.
     void addRegions(const std::vector<double>& amounts) {
         char16_t name[] = u"A";
         for (const double amount : amounts) addOrder(name, nullptr, amount), ++name[0];
@@ -160,7 +160,7 @@ TEST_F(Totalling, MergesTheGroupsBelowTheOthersAndCutsThemToo) {
     addCities();
     expectTree("(N 57 (Bern 30 30, Oslo 20 20), Others 23 (Rome 12 3, Bern 6 6))", "30 20 1 8 3 6");
 
-    // The view has Kiev, three of N, two of S and two of W.
+    // The records are now sorted: one of region E, three of N, two of S and two of W.
     const std::unique_ptr<DSTotaller> totaller = total();
     std::optional<TotallerGroup> group;
     ASSERT_EQ(totaller->getGroupAt(2, 7, group, false), errors::none);
@@ -179,7 +179,7 @@ TEST_F(Totalling, MergesTheGroupsBelowTheOthersAndCutsThemToo) {
 
 class TotallingHierarchies : public Totalling {
 protected:
-    // The city names the region above.
+    // Makes a hierarchy, in which the city contains the name of the parent region.
     TotallingHierarchies() {
         RDGroupOptions& options = addGroup(u"Orders.Region");
         options.setInstanceIdField(&field(u"Orders.Region"));
@@ -244,7 +244,7 @@ TEST_F(Totalling, ShowsSortedRecordsWhileTheyCome) {
     EXPECT_EQ(marksOf(7), std::pair(2, 0));
 }
 
-TEST_F(Totalling, LeadsFromEachGroupToItsRelatives) {
+TEST_F(Totalling, FindsParentsSiblingsAndChildrenOfGroups) {
     addGroup(u"Orders.Region");
     addGroup(u"Orders.City");
     addCities();
