@@ -1,4 +1,4 @@
-// The way to the dialog program, with shell scripts in its place.
+// The link to the program that shows dialogs. Shell scripts take the place of this program.
 #include "platform/ui/dialog_link.h"
 
 #include <gtest/gtest.h>
@@ -28,7 +28,7 @@ protected:
     TempFolder folder;
 };
 
-TEST_F(DialogLinkTest, AProgramThatMisbehavesIsNoView) {
+TEST_F(DialogLinkTest, AProgramThatMisbehavesIsNotUsed) {
     EXPECT_FALSE(start("exit 1"));
     EXPECT_FALSE(start("cat greeting >&0; exec sleep 60", wire::version + 1));
     EXPECT_FALSE(start("echo 'a frame of gigabytes' >&0; exec sleep 60"));

@@ -169,7 +169,7 @@ TEST(LogonPages, FollowTheRepliesOfTheRequestHandler) {
         asked += std::to_string(handler) + toUtf8(message) + " ";
         const bool trusts = getBoolValue(isTrusted.get()) != 0;
         switch (handler) {
-            case trusted:  // it sets the very box again
+            case trusted:  // the reply sets the same box, without another request
                 return setOf({updateOf(u"User", Update::enable, Variant(!trusts)),
                               updateOf(u"extra", Update::show, Variant(trusts)),
                               updateOf(u"Trusted", Update::value, Variant(trusts))});

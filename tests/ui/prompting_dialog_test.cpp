@@ -40,7 +40,7 @@ protected:
     ScriptedView user;
 };
 
-TEST_F(PromptingDialogTest, TypingThatCrossesANewTextIsNotTaken) {
+TEST_F(PromptingDialogTest, KeysFromBeforeTheTextWasReplacedAreIgnored) {
     auto& words = add(ValueType::string, [](auto& it) { it.allowMultipleValues = true; });
     EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
         dialog.type(discreteSlot.edit, "a");
@@ -85,7 +85,7 @@ TEST_F(PromptingDialogTest, OnlyAProcedureTakesNull) {
               (PromptMoment{makeDayNumber(1970, 2, 1), 46799}));
 }
 
-TEST_F(PromptingDialogTest, AnswersThatAreThereComeBackAsTheyWere) {
+TEST_F(PromptingDialogTest, EarlierAnswersStayUnchanged) {
     const double small = 12.5, large = 700;
     auto& ranges = add(ValueType::currency, [](auto& it) {
         it.allowMultipleValues = it.rangeValues = true, it.discreteValues = false;
@@ -163,7 +163,7 @@ TEST_F(PromptingDialogTest, SuggestsTheDefaultValueInASortedListWithinTheLimits)
     EXPECT_EQ(*static_cast<const double*>(values[1]->getValueDataAt(0)), 2000);
 }
 
-TEST_F(PromptingDialogTest, OkGoesToWhatNobodyHasSeenAndNoDefaultValueAnswers) {
+TEST_F(PromptingDialogTest, OkShowsUnseenParametersWithoutADefaultValue) {
     const auto namesRegions = [](ParameterSettings& it) {
         for (const char16_t* name : {u"North", u"South"})
             it.defaultValues.push_back({{ValueType::string, name}, {}});
@@ -266,7 +266,7 @@ TEST_F(PromptingDialogTest, OkAddsWhatWasEnteredAndNothingThatIsOnlySuggested) {
     }
 }
 
-// Texts of dates tell their calendar no more than they tell the day that was meant.
+// The text of a date doesn't tell its calendar, so the dialog must not get the day from the text.
 TEST_F(PromptingDialogTest, PickedAndEarlierDaysAreKeptInEveryCalendar) {
     auto& listed = add(ValueType::dateTime, [](auto& it) { it.allowMultipleValues = true; });
     auto& single = add(ValueType::date, [](auto&) {});

@@ -1,4 +1,4 @@
-// Edit masks, and what may be entered for a parameter.
+// Edit masks, and the rules for values that users enter for parameters.
 #include <gtest/gtest.h>
 
 #include "foundation/dates/day_numbers.h"
@@ -9,8 +9,9 @@
 namespace varnock {
 namespace {
 
-// "<" and ">" are arrows, "{" and "}" the same with Shift, "^" Home, "$" End, "~" Delete, "`" Backspace, "!"
-// Escape; "@" pastes the rest. Answers the text with its selection in brackets, and a "!" for each refusal.
+// Returns the text after typing, with the selection in brackets and a "!" for each refused key. In `keys`,
+// "<" and ">" are arrows, "{" and "}" arrows with Shift, "^" Home, "$" End, "~" Delete, "`" Backspace and "!"
+// Escape. "@" pastes the rest.
 std::string afterTyping(TextView mask, TextView value, TextView keys) {
     using enum wire::Key;
     constexpr TextView signs = u"<>{}^$~`!";
@@ -55,7 +56,7 @@ TEST(EditMasks, TakeKeysAndPastes) {
     for (const auto& [mask, value, keys, result] : cases)
         EXPECT_EQ(afterTyping(mask, value, keys), result) << toUtf8(mask) << " " << toUtf8(keys);
 
-    // No placeholder gets into a value.
+    // The mask's placeholders (_) never become part of the value.
     EXPECT_EQ(EditMask(u"L?-??").valueText(u"A_-B_"), u"A -B");
     EXPECT_EQ(EditMask(u"L?-??").valueText(u"__-__"), u"");
 
