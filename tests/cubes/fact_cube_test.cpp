@@ -1,4 +1,4 @@
-// Cubes over the facts of a real database, held against its own sums.
+// Cubes that the library makes from the facts in a real database.
 #include <gmock/gmock.h>
 
 #include "database/connections/server_logon.h"
@@ -38,7 +38,7 @@ protected:
         return new RDOlapCubeInfo(source);
     }
 
-    // A line for each row: its captions, and its values column by column.
+    // Returns a line for each row, with its captions and the value in each column.
     static std::string cellsOf(const OlapView& view, const OlapConnection& connection) {
         OlapCellSet cells;
         if (ErrorNumber error = view.readCells(connection, cells)) return std::to_string(error.value());
@@ -83,14 +83,15 @@ TEST_P(FactCubes, RollUpTheirFactsForAnyView) {
 
     view.moveDimension(u"Place", std::nullopt).currentMember = u"Place@All@west@9";
     EXPECT_EQ(cellsOf(view, sales), "All:22|\n2024-01-05:4|\n2024-02-01:18|\n");
-    // Two members have that key.
+    // The key 9 isn't enough, because two members have it.
     view.dimension(u"Place").currentMember = u"9";
     EXPECT_EQ(cellsOf(view, sales), "31779");
     view.moveDimension(u"Colour", GridAxis::columns);
     EXPECT_EQ(cellsOf(view, sales), "29464");
 }
 
-// In one member and over several.
+// Amounts such as 0.3 have no exact binary form, but totals must still be exactly 0, within a member and over
+// several.
 TEST_P(FactCubes, AddDecimalsWithoutBinaryRemains) {
     run(R"(DELETE FROM "Sa les"; INSERT INTO "Sa les" ("a""rea", shop, amount) VALUES
         ('none', 1, 0.3), ('none', 1, -0.1), ('none', 1, -0.2), ('none', 2, 0.7), ('none', 3, -0.6), ('none', 4, -0.1))");
@@ -133,7 +134,7 @@ TEST_P(FactCubesOnAServer, UseTheLogonOfTheHostAndLeaveItOpen) {
     EXPECT_EQ(logOffServer(logon), errors::none);
 }
 
-TEST_P(FactCubes, AreNotTriedWhereTheUserWantsToBeAskedFirst) {
+TEST_P(FactCubes, AreNotOpenedIfTheUserWantsToBeAskedFirst) {
     folder.write("settings",
                  "[SOFTWARE\\Quillmark\\9.0\\Varnock Reports\\DatabaseOptions]\n"
                  "AlwaysAttemptOlapLogon = \"No\"\n");
@@ -143,7 +144,7 @@ TEST_P(FactCubes, AreNotTriedWhereTheUserWantsToBeAskedFirst) {
     EXPECT_EQ(olapOpenConnection(*cube(), *document), errors::none);
 }
 
-TEST_P(FactCubes, AskForWhatTheirTextLacks) {
+TEST_P(FactCubes, AskForMissingLogonSettings) {
     if (!onServer()) std::filesystem::rename(folder.path("data.db"), folder.path("moved.db"));
     const OlapCubePtr info = cube("wrong");
     EXPECT_EQ(olapOpenConnection(*info, *document), olapErrors::cubeNotOpened);
@@ -160,7 +161,7 @@ TEST_P(FactCubes, AskForWhatTheirTextLacks) {
     });
     EXPECT_EQ(olapOpenConnection(*info, *document), errors::none) << lastErrorText();
     logonSheetHook().exchange(former);
-    // The answers serve for the next reading.
+    // The cube is read again with the logon from the dialog, without another question.
     info->setConnection(nullptr);
     EXPECT_EQ(olapOpenConnection(*info, *document), errors::none) << lastErrorText();
 }
