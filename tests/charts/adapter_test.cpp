@@ -13,7 +13,7 @@
 namespace varnock {
 namespace {
 
-// A chart over the first rows of a small table, 480 by 300 dots large.
+// A chart of 480 by 300 pixels, which shows the first rows of a small table.
 class SalesChart final : public IChartDataProvider {
 public:
     static constexpr RECT twips{0, 0, 7200, 4500};
@@ -49,7 +49,7 @@ public:
         return std::hash<std::string_view>()(
             {reinterpret_cast<const char*>(paper->row(0)), 4u * dots.right * dots.bottom});
     }
-    // In dots.
+    // Returns the middle of the element in pixels.
     POINT middleOf(chart::Element element) {
         chart::Node node;
         EXPECT_EQ(GetDetNode(adapter.graph().handle(), element.object, element.series, element.group,
@@ -136,8 +136,8 @@ TEST(ChartAdapter, SettingsComeBackFromTheGraph) {
         SCOPED_TRACE(type.subtype);
         SalesChart sales(type);
         RDChartStyle& style = sales.style;
-        // Begins with the fonts as the graph returns them, because it knows only two weights, and no
-        // character set 0.
+        // Gives the style the fonts as the graph returns them: the graph knows only two weights and no
+        // character set 0, so other fonts would differ afterwards.
         sales.adapter.readFonts(style);
         RDChartStyle found;
         sales.adapter.readFonts(found);
@@ -169,7 +169,7 @@ TEST(ChartAdapter, SettingsComeBackFromTheGraph) {
     }
 }
 
-// The range of a schedule is days.
+// The axis of a schedule (a Gantt chart) shows days, so the format for thousands mustn't stay there.
 TEST(ChartAdapter, AnAxisThatFindsItsRangeAgainHasItsOwnFormatAgain) {
     for (const ChartType type :
          {plainBars, ChartType{ChartFamily::riser3D, 51}, ChartType{ChartFamily::gantt, 130}}) {
@@ -217,7 +217,7 @@ TEST(ChartAdapter, HitsAndToolTipsNameTheCellAlsoInAPartOfTheGridAndZoomed) {
     EXPECT_EQ(text, u"Chart");
     EXPECT_EQ(sales.adapter.getLabelText({chart::object::groupLabel, chart::none, 0}), CString(u"South"));
 
-    // One column to the left, for this drawing only.
+    // Draws the chart shifted to the left by one column. This doesn't change the range for later drawings.
     const BitmapPtr shifted = whitePaper(SalesChart::dots.right, SalesChart::dots.bottom);
     sales.adapter.drawShiftedGroups(*createBitmapContext(shifted), SalesChart::dots, -1);
     EXPECT_EQ(sales.range, (ChartDataRange{1, 1, 3, 3}));
@@ -260,7 +260,7 @@ TEST(ChartAdapter, ElementsAreSelectedMovedSizedAndRemoved) {
     EXPECT_FALSE(selection.beginDrag(sales.middleOf({chart::object::riser, 0, 0})));
     EXPECT_FALSE(selection.removedFromCopy());
 
-    // The second step would leave the chart on the left.
+    // The second step would move the text out of the chart on the left, so the text only moves vertically.
     for (const chart::Element text :
          {chart::Element{chart::object::title}, {chart::object::groupLabel, chart::none, 2}}) {
         ASSERT_TRUE(selectOnly(text));

@@ -1,4 +1,4 @@
-// The sales report with charts.
+// Adds charts to the sales report of the tests.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -21,7 +21,7 @@ inline RDChartObject& addChart(const PageDesigner& report, RDSection& in,
     return report.add(RDChartObject::create(in, std::move(values), type), in, place);
 }
 
-// Of the sums of the report's groups below the section.
+// Adds a chart that shows the sums of the groups below the section.
 inline RDChartObject& addGroupChart(const PageDesigner& report, RDSection& in, ChartType type = bars,
                                     LONG levels = 1, const RECT& place = usualPlace) {
     auto values = std::make_unique<RDGroupValueGridDefinition>(report.report());
@@ -31,7 +31,8 @@ inline RDChartObject& addGroupChart(const PageDesigner& report, RDSection& in, C
     return addChart(report, in, std::move(values), type, place);
 }
 
-// Without a field to group by, a point for each record.
+// Returns values that the chart computes from the records, grouped by the field `groupedBy`. If this is
+// empty, each record is a point.
 inline std::unique_ptr<RDDetailValueGridDefinition> detailValues(
     const PageDesigner& report, const CString& groupedBy, const CString& summarized = u"Orders.Amount",
     std::initializer_list<QVSummaryType> operations = {QVSummaryType::sum}) {

@@ -27,14 +27,14 @@ Table manyGroups() {
     return table;
 }
 
-// With CHART_SHEETS set to a folder, the sheets are left there to be looked at.
+// Set CHART_SHEETS to a folder to look at the charts: the test saves its sheets there.
 TEST(ChartEngine, EveryTypeDrawsEveryKindOfDataInsideItsRectangle) {
     struct Sheet {
         const char* name;
         Table table;
-        bool isAwkward = false;  // long names, depth, labels, the legend below
+        bool isAwkward = false;  // has long names, depth, labels, and the legend below
         TextView look = u"DefaultChart";
-        bool isExtreme = false;  // its texts have no room anywhere
+        bool isExtreme = false;  // has values whose labels fit nowhere
     };
     const Sheet sheets[] = {
         {"plain", plainSales},
@@ -76,7 +76,8 @@ TEST(ChartEngine, EveryTypeDrawsEveryKindOfDataInsideItsRectangle) {
             chart.drawOn(paper, {left + margin, top + margin, left + width - margin, top + height - margin});
             ++n;
             if (sheet.isExtreme) continue;
-            // What stands out is cut off when it is drawn, but was laid out all the same.
+            // Elements outside the chart would be clipped in the picture. Counts the elements of the layout
+            // instead, which must all be inside.
             constexpr LONG far = 1'000'000'000;
             constexpr RECT whole{0, 0, virtualExtent, virtualExtent}, everywhere{-far, -far, far, far};
             Selection* list = Select_AllocList();
@@ -280,7 +281,7 @@ TEST(ChartEngine, AFileOfCountlessAttributesCostsLittleTimeAndMemory) {
         std::string file = "graph 1 " + std::to_string(graphFileNumber) + '\n';
         for (int i = 0; i < colours; ++i)
             file += "a 564 256 " + std::to_string(i / 1000) + ' ' + std::to_string(i % 1000) + '\n';
-        // Each of these sets the markers of all series.
+        // Each of these lines sets the markers of all series.
         for (int i = 0; i < repeats; ++i) file += "a 96 1 -3 -3 65525 2\n";
         return file + "end\n";
     };

@@ -1,4 +1,4 @@
-// Maps and charts when memory ends for a moment.
+// Maps and charts when the memory is full for a moment.
 #include "support/failing_memory.h"
 #include "charted_sales.h"
 #include "charts/maps/map_dispatcher.h"
@@ -10,7 +10,7 @@
 
 namespace varnock::maps {
 
-TEST(MapControl, IsNeverTakenForMissingWhenMemoryRunsOut) {
+TEST(MapControl, IsNotReportedAsMissingWhenMemoryRunsOut) {
     ASSERT_TRUE(findMapControlModule());
     int failures = 0;
     bool isWhole = false;
@@ -76,7 +76,7 @@ TEST(ObjectInstances, EndWithTheirObjectAlsoAfterMemoryRanOut) {
 
 namespace varnock::charts {
 
-TEST(ChartFiles, HoldAllGraphsOrFailWhenMemoryRunsOut) {
+TEST(ChartFiles, ContainAllGraphsOrFailWhenMemoryRunsOut) {
     const TempFolder folder;
     const ShownMessages unseen;
     PagedSales<> sales(5, 1);
@@ -101,7 +101,7 @@ TEST(ChartFiles, HoldAllGraphsOrFailWhenMemoryRunsOut) {
 
 // Uses values that are known only while printing, because they can't be computed again from the saved
 // records.
-TEST(ChartFiles, BringAllSavedValuesOrFailWhenMemoryRunsOut) {
+TEST(ChartFiles, LoadAllSavedValuesOrFailWhenMemoryRunsOut) {
     const ShownMessages unseen;
     PagedSales<> sales(5, 1);
     sales.addFormula(u"Late", u"WhilePrintingRecords; {Orders.Amount}");

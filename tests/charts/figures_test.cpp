@@ -1,4 +1,4 @@
-// What charts say about their data: each figure is one of the data's, and stands by its mark.
+// The numbers in charts: each is a value from the data, and is beside its bar, slice or point.
 #include <set>
 
 #include "charts/engine_graph.h"
@@ -8,12 +8,12 @@
 namespace varnock::chart {
 namespace {
 
-// What was drawn, in place of a picture.
+// What a chart draws, as lists of texts and filled shapes instead of a picture.
 struct Drawing {
     std::vector<std::string> texts;
     std::set<std::string> whiteTexts;
     std::vector<COLORREF> fills;
-    std::vector<std::size_t> corners;  // of each filled outline
+    std::vector<std::size_t> corners;  // how many corners each filled shape has
 };
 
 class DrawingRecorder final : public DrawTarget {
@@ -117,7 +117,7 @@ TEST(ChartFigures, RoundHalvesUpAsFieldsDo) {
     for (const char* text : {"1,235", "1", "3", "-8"}) EXPECT_TRUE(whole.contains(text)) << text;
     for (const char* text : {"2.68", "1.01", "0.13"}) EXPECT_TRUE(exact.contains(text)) << text;
     EXPECT_TRUE(textsOf({{3e16}}, 0).contains("30,000,000,000,000,000"));
-    // Small ones would all be the same whole number.
+    // Small values keep their decimals, because they would all round to the same whole number.
     const auto small = textsOf({{1.08, 0.93, 0.003}}, 0), large = textsOf({{9, 3, 0}}, 0);
     for (const char* text : {"1.08", "0.93", "0.003"}) EXPECT_TRUE(small.contains(text)) << text;
     for (const char* text : {"9", "3"}) EXPECT_TRUE(large.contains(text)) << text;
@@ -161,7 +161,7 @@ TEST(ChartFigures, OfLinesStandByTheirPointsWhereNoLineIs) {
     }
 }
 
-TEST(ChartFigures, EveryPieceOfALineIsDrawnAndLeavesTheAxisWhereItReallyWould) {
+TEST(ChartFigures, EveryPieceOfALineIsDrawnUpToTheEndOfTheAxis) {
     const auto pieces = [](LabelledChart& chart, int series) {
         std::string found;
         chart.drawn();
@@ -218,19 +218,19 @@ TEST(ChartFigures, OfHiddenSolidsAreLeftOut) {
     EXPECT_TRUE(chart.placeOf({object::valueLabel3D, 1, 1}));
 }
 
-TEST(ChartFigures, MissingOnesLeaveAGapAndNoMore) {
+TEST(ChartFigures, MissingValuesLeaveOnlyAGap) {
     for (bool isAlone : {true, false}) {
         Table table{{300, 420, {}, 500, 380}, {100, 100, 100, 100, 100}};
         if (isAlone) table.pop_back();
         LabelledChart chart({1, 4}, table, {8640, 5400}, 0);
         chart.drawn();
         const RECT area = *chart.placeOf({object::riser, 0});
-        // Half way to the missing value, and near the foot.
+        // Looks at a point halfway to the missing value, near the bottom of the area.
         EXPECT_EQ(chart.objectAt({area.left + area.width() * 3 / 8, area.bottom - area.height() / 20}) ==
                       object::riser,
                   !isAlone);
     }
-    // The four patches around the middle keep three corners each.
+    // The value in the middle of the surface is missing, so the four patches around it are triangles.
     LabelledChart surface({0, 15}, {{1, 2, 3}, {2, {}, 2}, {3, 2, 1}}, {8640, 5400}, 0);
     EXPECT_EQ(std::ranges::count(surface.drawn().corners, 3u), 4);
 }
@@ -259,7 +259,7 @@ TEST(ChartMarks, ShortNamesAreSlantedWhereThatShowsAllAndYearsStayLevel) {
     };
     EXPECT_EQ(shownOf({u"XS", u"S", u"M", u"L", u"XL", u"XXL", u"3XL", u"4XL"}), 8);
     EXPECT_LT(shownOf({u"2017", u"2018", u"2019", u"2020", u"2021", u"2022", u"2023", u"2024"}), 8);
-    // Upright where slanted ones wouldn't have room.
+    // These names are vertical, because slanted names wouldn't fit.
     EXPECT_EQ(shownOf({u"Caribbean", u"Central Africa", u"Eastern Asia", u"Melanesia", u"Middle East",
                        u"Nordic Countries", u"North America", u"Northern Africa", u"Polynesia",
                        u"South America", u"Western Europe"}),

@@ -1,4 +1,4 @@
-// The sales report with maps, and a layer file that has its four regions as squares:
+// Adds maps to the sales report of the tests, with a layer file in which its four regions are squares:
 //
 //     North  East (with a lake in its corner)
 //     West   South
@@ -46,7 +46,7 @@ inline std::string squaresLayer() {
                    featureOf("South", "Polygon", squareAt(1, -1)));
 }
 
-// The settings name it for as long as it lives.
+// A folder with the layer file. The settings name it as the folder for maps while this object exists.
 struct MapFolder : TempFolder {
     MapFolder() {
         registry::setFile(text("registry.ini"));
@@ -64,7 +64,7 @@ inline RDMapObject& addMap(const PageDesigner& report, RDSection& in,
         place);
 }
 
-// Of the sums of the report's groups below the section.
+// Adds a map that shows the sums of the groups below the section.
 inline RDMapObject& addGroupMap(const PageDesigner& report, RDSection& in, LONG levels = 1,
                                 const RECT& place = usualPlace) {
     auto values = std::make_unique<RDGroupValueGridDefinition>(report.report());
@@ -85,7 +85,7 @@ inline std::vector<const PFFormattedMapObject*> mapsOn(const PFFormattedPage& pa
     return found;
 }
 
-// At 96 dots to the inch.
+// Draws the map at 96 dots per inch.
 inline BitmapPtr pictureOf(const PFFormattedMapObject& map) {
     const RECT& bounds = map.getBounds();
     const BitmapPtr paper = whitePaper(bounds.width() / 15, bounds.height() / 15);

@@ -39,7 +39,7 @@ protected:
     void fill(const std::string& orders) {
         sales.query("DELETE FROM Orders; INSERT INTO Orders (Region, City, Amount) VALUES " + orders);
     }
-    // From black to red.
+    // Adds a map that colours the regions by ranges of their values, from black to red.
     RDMapStyle& addRanges(LONG levels = 1) {
         RDMapStyle& style = addGroupMap(sales, sales.header(0), levels).mapDefinition()->style();
         style.rangeCount = 4;
@@ -50,7 +50,8 @@ protected:
         page = sales.page(1);
         return *mapsOn(*page).at(0);
     }
-    // The report has been changed behind its back.
+    // Discards the pages and pictures after changes that the report doesn't notice, such as those of a style
+    // or a layer file.
     void forgetPictures() {
         page.reset();
         for (RDAnalysisObject* object : sales.report().grids().analysisObjects())
@@ -75,7 +76,7 @@ protected:
                   errors::none);
         return static_cast<DSMapInstance&>(*bound.instance.get());
     }
-    // With MAP_SHEETS=folder, each test leaves its last PDF there to be looked at.
+    // Set MAP_SHEETS to a folder to look at the maps: each test saves its last PDF there.
     std::string printed() {
         const std::string pdf = sales.writePdf();
         if (const char* sheets = std::getenv("MAP_SHEETS")) {
@@ -155,7 +156,7 @@ TEST_F(Maps, PiesAddUpTheGroupsThatHaveNoColourOfTheirOwn) {
     EXPECT_EQ(colourAt(*picture, {1450, 4250}), colour);
 }
 
-TEST_F(Maps, ARegionWithoutAValueIsNoneOfTheSmallest) {
+TEST_F(Maps, ARegionWithoutAValueIsNotInTheLowestRange) {
     fill("('East','A',30), (' East','A',NULL), ('North','A',10), ('South','A',NULL)");
     addRanges();
     EXPECT_THAT(colours(), ElementsAre(rgb(0, 0, 0), rgb(240, 0, 0), noData, noData));
@@ -163,7 +164,8 @@ TEST_F(Maps, ARegionWithoutAValueIsNoneOfTheSmallest) {
     EXPECT_EQ(groupAt(inSouth), "none");
 }
 
-// Two groups are in the east. 0.1 - 0.4 is another number than -0.3 in its last binary digit.
+// The two groups in the east add up to 0.1 - 0.4, which differs from -0.3 in its last binary digit. The
+// legend must still count the east and the north, which has -0.3, as one value.
 TEST_F(Maps, OneValueHasOneRange) {
     fill("('East','A',0.1), (' East','A',-0.4), ('North','A',-0.3), ('South','A',0), ('West','B',1.2)");
     RDMapStyle& style = addRanges();
@@ -186,7 +188,7 @@ TEST_F(Maps, MarksAreInTheRatioOfTheValues) {
         }
         return dots;
     };
-    // City A has 30 in the east and 10 in the north; the first series is blue, as are symbols.
+    // City A has an amount of 30 in the east and of 10 in the north. Its marks have these colours.
     const std::pair<MapThemeKind, COLORREF> cases[] = {{MapThemeKind::dots, rgb(178, 52, 48)},
                                                        {MapThemeKind::symbols, rgb(0, 0, 255)},
                                                        {MapThemeKind::pies, rgb(58, 112, 168)},
@@ -247,7 +249,8 @@ TEST_F(Maps, LayersAreReadAsRealFilesHaveThem) {
     const auto area = [](const std::string& rings) {
         return R"({"coordinates":[)" + rings + R"(],"type":"Polygon"})";
     };
-    // Across the 180th meridian. The north rules the south, the west has an islet in the east's lake.
+    // The regions are on both sides of the 180th meridian, and the west has an islet in the east's lake.
+    // "crown" names the region that governs this one, and must not be taken for its name.
     folder.write(
         "squares.geojson",
         "\xEF\xBB\xBF" +
@@ -273,7 +276,7 @@ TEST_F(Maps, LayersAreReadAsRealFilesHaveThem) {
     EXPECT_EQ(tipAt(onIslet), "West : 100");
     EXPECT_THAT(printed(), HasSubstr("100 (1)"));
 
-    // The symbol stands on the mainland alone.
+    // The west gets only one symbol, which is on the mainland and not on the islet.
     style.themeKind = MapThemeKind::symbols;
     forgetPictures();
     const BitmapPtr picture = pictureOf(shown());
@@ -355,7 +358,7 @@ TEST_F(Maps, OwnGroupsAndCrossTabsGiveValuesToo) {
     EXPECT_EQ(tipAt(inSouth), "South : 20");
 }
 
-TEST_F(Maps, MembersOfACubeThatNoLayerKnowsCombineThoseBelowThem) {
+TEST_F(Maps, MembersOfACubeThatNoLayerHasCombineTheRegionsBelowThem) {
     sales.query(
         "CREATE VIEW Cube AS SELECT iif(Region IN ('North', 'East'), 'Upper', 'Lower') AS Half, * FROM "
         "Orders;"
@@ -387,7 +390,7 @@ TEST_F(Maps, MembersOfACubeThatNoLayerKnowsCombineThoseBelowThem) {
     }
 }
 
-TEST_F(Maps, EachGroupHasItsOwnAlthoughTheyShareTheControl) {
+TEST_F(Maps, EachGroupHasItsOwnMapAlthoughAllShareOneControl) {
     fill("('One','East',1), ('One','West',2), ('Two','East',3)");
     addGroupMap(sales, sales.header(1));
     page = sales.page(1);
@@ -414,7 +417,7 @@ TEST_F(Maps, ACroppedMapKeepsItsTitleAndItsHits) {
     EXPECT_THAT(printed(), AllOf(HasSubstr("Wide"), Not(HasSubstr("Sum of"))));
 }
 
-TEST_F(Maps, AMovedViewAndAnOwnStyleComeThroughTheFile) {
+TEST_F(Maps, AMovedViewAndAnOwnStyleAreSavedAndLoaded) {
     fill("('One','East',1), ('One','West',2), ('One','South',3)");
     addGroupMap(sales, sales.header(1));
     DSMapInstance& instance = firstInstance();
@@ -438,7 +441,7 @@ TEST_F(Maps, AMovedViewAndAnOwnStyleComeThroughTheFile) {
     EXPECT_NEAR(instance.getGeosetRatios()[0], 0.26, 0.01);
     const DSGeoset view = instance.geoset;
 
-    // Only instances that came from a file are saved again.
+    // Saves and loads the instance, because reports save only instances that come from a file.
     sales.data().saveWithData();
     TslvStream stream = memoryStream();
     stream.setDocument(sales.data().document.get());
@@ -592,7 +595,7 @@ TEST(MapThreads, TwoDrawWhileAThirdOpensAndClosesReports) {
     setPerThreadMode(true);
     { const std::jthread first(drawReports, 2, 10), second(drawReports, 2, 10), third(drawReports, 8, 1); }
     setPerThreadMode(false);
-    // The last report took the worker with it.
+    // Closing the last report has also ended the worker thread for maps, so nothing else uses the dispatcher.
     EXPECT_EQ(getMapJobDispatcher().use_count(), 1);
 }
 

@@ -42,7 +42,7 @@ protected:
     void forEachChart(auto visit) {
         sales.forEachPage([&](const PFFormattedPage& page) { collectCharts(page, visit); });
     }
-    // At 96 dots to the inch.
+    // Draws the chart at 96 dots per inch.
     static BitmapPtr pictureOf(Chart& chart) {
         const BitmapPtr paper = whitePaper(chart.getBounds().width() / 15, chart.getBounds().height() / 15);
         CZDrawContext context(createBitmapContext(paper));
@@ -65,7 +65,7 @@ protected:
         }
         return dots;
     }
-    // For each chart what its tool tips say of its points, a line for each.
+    // Returns the tool tips of all points in the page's charts, one per line.
     static std::string valuesOn(const PFFormattedPage& page) {
         std::string all;
         const auto append = [&](Chart& chart) {
@@ -85,7 +85,7 @@ protected:
         sales.forEachPage([&](const PFFormattedPage& page) { all += valuesOn(page); });
         return all;
     }
-    // The same as SQLite sees it, for one chart.
+    // Returns what `valuesOn` must return for one chart, computed by SQLite.
     std::string expected(const std::string& group, const std::string& series, const std::string& value,
                          const std::string& rest) const {
         return sales.query("SELECT ifnull(" + group + ", '') || ': ' || " + series +
@@ -140,7 +140,7 @@ TEST_F(ChartPages, BarsAndSlicesAreAsLargeAsTheDatabasesSumsAndLeadToTheirGroups
         for (std::size_t i = 0; i < 4; ++i) {
             const double area = areaOf(*picture, style.seriesColours[i]);
             EXPECT_NEAR(area / whole, share.at(i), 0.004);
-            // The middle of what has the group's colour.
+            // Finds the centre of the area that has the group's colour.
             double x = 0, y = 0;
             for (LONG row = 0; row < picture->height(); ++row) {
                 for (LONG column = 0; column < picture->width(); ++column) {
@@ -214,7 +214,7 @@ TEST_F(ChartPages, EachKindOfValuesShowsWhatTheDatabaseSays) {
     shows(expected("Region", "'Amount'", "Amount", "WHERE Id <= 4"));
 }
 
-TEST_F(ChartPages, ThoseOfGroupsAndSubreportsShowTheirOwnRecordsAlsoFromSavedData) {
+TEST_F(ChartPages, ChartsOfGroupsAndSubreportsShowTheirOwnRecordsAlsoFromSavedData) {
     sales.query(
         "UPDATE Orders SET City = 'City H' WHERE City IS NULL; UPDATE Orders SET Amount = 60 + Id % 50");
     addGroupChart(sales, sales.header(1));
@@ -230,7 +230,8 @@ TEST_F(ChartPages, ThoseOfGroupsAndSubreportsShowTheirOwnRecordsAlsoFromSavedDat
     all += sumsOfRegions();
     EXPECT_EQ(shownValues(), all);
 
-    // What the records give again holds, whatever the file says.
+    // Saves a wrong value for the chart. Reopening the report computes the right value again from the saved
+    // records.
     RecordCursor cursor(sales.data().runToEnd());
     ASSERT_EQ(cursor.seek({}), errors::none);
     BoundInstance bound;
@@ -268,7 +269,7 @@ TEST_F(ChartPages, ADrillDownAndItsReportShowEachItsOwnValues) {
     EXPECT_THAT(before, HasSubstr("South: Max of Next : 5"));
     {
         const DrillDown south(sales.data().parameters(), 2);
-        // It counts from its own beginning.
+        // The formula's variable begins at 0 in the drill-down, too.
         EXPECT_EQ(valuesOn(*south.page(1)),
                   expected("Region", "'Sum of Amount'", "sum(Amount)", "WHERE Region = 'South'") +
                       "South: Max of Next : 1\n");
@@ -277,7 +278,7 @@ TEST_F(ChartPages, ADrillDownAndItsReportShowEachItsOwnValues) {
     EXPECT_EQ(valuesOfReport(), before);
 }
 
-TEST_F(ChartPages, ThatOfAllOtherGroupsIsNamedAfterNoneOfThem) {
+TEST_F(ChartPages, TheChartOfTheOthersGroupNamesNoGroupInItsSubtitle) {
     addChart(sales, sales.footer(1), detailValues(sales, u"Orders.City"));
     ASSERT_TRUE(sales.report().groupSort().set(
         0, std::make_unique<RDSortField>(&sales.total(1), QVSortDirection::descending)));
@@ -291,7 +292,7 @@ TEST_F(ChartPages, ThatOfAllOtherGroupsIsNamedAfterNoneOfThem) {
     EXPECT_THAT(textOfPdf(sales.writePdf()), testing::Not(HasSubstr("For ")));
 }
 
-TEST_F(ChartPages, OneInAFooterSeesVariablesAsTheyStoodWhenItsGroupBegan) {
+TEST_F(ChartPages, AChartInAFooterSeesVariablesAsTheyWereWhenItsGroupBegan) {
     sales.query("DELETE FROM Orders WHERE Id > 8");
     sales.addField(sales.addFormula(u"Count", u"WhilePrintingRecords; NumberVar n := n + 1"), sales.details(),
                    {0, 0, 1000, 240});
@@ -321,7 +322,7 @@ TEST_F(ChartPages, FollowChangesOfTheReportAndOfTheirRules) {
     EXPECT_EQ(shownValues(), "West: Sum of Amount : 3167\n");
     sales.report().changeGroupSort([&] { sales.report().groupSort().remove(0); });
 
-    // The last of thirty groups, far beyond the colours that repeat.
+    // Highlights the last of thirty groups, although only 17 groups have different colours.
     sales.clear(sales.header(0));
     RDFieldDefinition& lot = sales.addFormula(u"Lot", u"ToText({Orders.Id} Mod 30, '00')");
     RDChartObject& chart = addChart(sales, sales.header(0), detailValues(sales, u"@Lot"));
@@ -351,7 +352,7 @@ TEST_F(ChartPages, StayEmptyWithoutValuesAndLeaveTheRestOfThePageWhole) {
 }
 
 TEST_F(ChartPages, ShowAllOfTheirValuesOrFail) {
-    // The last one is by far the largest.
+    // Replaces the orders by `count` others, of which the last is by far the largest.
     const auto fill = [&](const std::string& count) {
         sales.query(
             "DELETE FROM Orders; WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < " +
@@ -410,9 +411,8 @@ TEST(ChartFiles, AreOpenedPrintedAndSavedWhereTheEngineIsNotInstalled) {
     EXPECT_EQ(printed(true, "second.rpt", "third.rpt"), whole);
 }
 
-// With CHART_SHEETS set to a folder, the pages are left there to be looked at.
 TEST_F(ChartPages, RecordsWithoutADateStandNowhereOnAnAxisOfDates) {
-    // Every 29th order has no city.
+    // Every 29th order has no city, and therefore no date.
     sales.addFormula(u"Week", u"if {Orders.City} <> \"\" then Date(2024, 1, 1) + ({Orders.Id} Mod 9) * 7");
     addChart(sales, sales.header(0), detailValues(sales, u"@Week"), {ChartFamily::numericAxis, 114});
     sales.select(u"{Orders.Id} <= 60");
@@ -422,6 +422,7 @@ TEST_F(ChartPages, RecordsWithoutADateStandNowhereOnAnAxisOfDates) {
     EXPECT_EQ(hashOf(*firstPicture()), withAll);
 }
 
+// Set CHART_SHEETS to a folder to look at the charts: the test saves its PDF there.
 TEST_F(ChartPages, EveryTypeComesBackFromTheReportsFileAndLooksLikeNoOther) {
     using enum ChartFamily;
     using enum QVSummaryType;
@@ -621,10 +622,11 @@ TEST_F(ChartPages, OneOfTheOldestFilesKeepsItsTypeAndTitlesWithoutItsGraph) {
 
 TEST_F(ChartPages, ASinglePieOfAnOlderFileHasASliceForEachSummary) {
     using enum QVSummaryType;
-    // The first columns, whose numbers in a file are those that they have here.
+    // Uses the first columns, because a file refers to columns by number, and these have the same numbers
+    // here.
     const auto written = detailValues(sales, u"Orders.Region", u"Orders.Id", {maximum, average});
     for (const ChartType type : {bars, pie}) {
-        // Its first record ends after the counts of summaries and conditions.
+        // The first record of an older file ends after the numbers of summaries and groups.
         TslvStream stream = memoryStream();
         stream.setDocument(sales.data().document.get());
         const RecordKind counts{.tag = RDDetailValueGridDefinition::firstTag, .width = LengthWidth::four};
@@ -655,7 +657,7 @@ TEST(ChartFiles, TheGraphItselfComesBackAlsoUnderAKey) {
                                          "[" + narrow(registry::productKey) + "]\n" + key));
         PagedSales<> sales(20, 1);
         RDChartStyle& made = *addGroupChart(sales, sales.header(0)).getStyle();
-        // Only the graph keeps the sizes of fonts.
+        // Sizes of fonts are saved only in the graph, so the size shows whether the graph was loaded.
         made.font(ChartFont::title).lfHeight = -32;
         made.applyToGraph();
         ASSERT_TRUE(sales.data().document->doSaveCopy(sales.data().folder.text("sales.rpt"), true, 0));
