@@ -1,4 +1,4 @@
-// Cross-tabs over pages and sheets.
+// Cross-tabs that are divided between pages, and between sheets beside each other.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -33,7 +33,8 @@ protected:
         });
     }
 
-    // "row headings|column heading|value" for each cell, as a reader finds them beside and above it.
+    // Returns "row headings|column heading|value" for each cell. Looks for the headings as a reader does,
+    // beside and above the cell.
     std::string shownCells() {
         std::vector<std::string> cells;
         forEachPiece([&](const PFFormattedPage& page, const PFFormattedGridObject& object) {

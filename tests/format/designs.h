@@ -1,4 +1,4 @@
-// Reports that between them have every kind of object and every way to break a page.
+// Reports for tests. Together, they have every kind of object and every way to break a page.
 #pragma once
 
 #include "fields/definitions/running_total_field.h"
@@ -12,7 +12,7 @@ namespace varnock::designs {
 using Sales = PagedSales<>;
 
 constexpr LONG rowHeight = 240;
-// Of one line.
+// Returns the place of a field with one line in the given column.
 constexpr RECT column(LONG index, LONG width = 1500) {
     return {index * width, 0, (index + 1) * width - 100, rowHeight};
 }
@@ -36,7 +36,7 @@ inline RDGroupAreaPair& groupBy(const PageDesigner& report, const CString& name)
     return group;
 }
 
-// Orders by their number, each below the one with half of it.
+// Groups the orders as a hierarchy, in which the parent of an order has half its number.
 template <class Sales>
 RDGroupAreaPair& groupAsHierarchy(const Sales& sales) {
     sales.query("UPDATE Orders SET Amount = nullif(Id / 2, 0)");
@@ -144,7 +144,8 @@ inline void variables(Sales& sales) {
                                         ConditionId::sectionBackgroundColour);
 }
 
-// Each region with its orders, which the subreport counts for the footer.
+// Shows the orders of each region in a subreport, which counts them in a shared variable for the group's
+// footer.
 inline void subreports(Sales& sales) {
     groupBy(sales, u"Orders.Region");
     sales.addField(sales.field(u"Orders.Region"), sales.header(1), column(0));
@@ -189,7 +190,7 @@ inline void indentedCrossTabs(Sales& sales) {
     grid.computeLayout();
 }
 
-// Formats of single values.
+// Shows single values in many different formats.
 inline void samples(Sales& sales) {
     sales.select(u"{Orders.Id} <= 30");
     const auto addFormula = [&](const CString& name, const CString& text,

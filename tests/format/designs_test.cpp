@@ -1,4 +1,4 @@
-// What holds for any report.
+// Tests that every report must pass, whatever its design.
 #include "designs.h"
 
 #include <numeric>
@@ -23,7 +23,7 @@ protected:
 TEST_P(EveryDesign, HasTheSamePagesInWhateverOrderTheyAreAskedFor) {
     const std::vector<std::string> texts = sales.texts();
     ASSERT_GT(texts.size(), 2u);
-    // By now the last page is known, of which page data tells.
+    // Reads the page data only after all pages, because the data contains the number of pages.
     std::vector<std::vector<BYTE>> data;
     for (DWORD number = 1; number <= texts.size(); ++number) data.push_back(sales.pageData(number));
 
@@ -56,7 +56,8 @@ TEST_P(EveryDesign, LooksInAPdfFileAsOnABitmap) {
     sales.page(1)->drawObjects(context, {360, 360});
     ASSERT_NE(inkBox(*own), RECT());
 
-    // Hair lines and the edges of letters differ; what is missing or misplaced differs more.
+    // Compares the average grey of small squares. Thin lines and the edges of letters may differ a little
+    // there, but a missing or misplaced object differs more.
     std::vector<int> sums(static_cast<std::size_t>(width / square + 1) * (height / square + 1));
     for (LONG y = 0; y < height; ++y) {
         for (LONG x = 0; x < width; ++x) {

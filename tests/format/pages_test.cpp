@@ -1,4 +1,4 @@
-// Where sections stand and where pages break.
+// The places of sections on pages, and the breaks between pages.
 #include <gmock/gmock.h>
 
 #include "designs.h"
@@ -12,7 +12,7 @@ using designs::column;
 using designs::rowHeight;
 using testing::ElementsAre;
 
-// Twelve orders in groups A (3), B (4) and C (5), on pages of five lines.
+// A report of twelve orders in the groups A (3), B (4) and C (5), on pages with room for five lines.
 template <class Document = PagedDocument>
 class ShortPages : public PagedSales<Document> {
 public:
@@ -24,7 +24,7 @@ public:
         this->addField(this->field(u"Orders.Region"), this->header(1), column(0));
         this->addField(this->addFormula(u"Id", u"ToText({Orders.Id}, 0)"), this->details(), column(0));
     }
-    // Blanks between sections, slashes between pages.
+    // Returns the texts of all pages, with blanks between sections and slashes between pages.
     std::string shown() {
         std::string all;
         for (std::string page : this->texts()) {
@@ -33,12 +33,12 @@ public:
         }
         return all.substr(0, all.size() - 1);
     }
-    // With "Page N of M", anew behind each group.
+    // Adds "Page N of M" to the page footer, which begins at 1 again after each group.
     void numberGroups() {
         this->addField(this->special(QVSpecialVarType::pageNofM), this->pageFooter(), column(0, 3000));
         group->footerArea().options().resetPageNumberAfter = true;
     }
-    // In the page header, by a variable.
+    // Adds a page number to the page header, which a formula counts in a variable.
     void countPages() {
         const CString text = u"WhilePrintingRecords; NumberVar p; p := p + 1; 'p' + ToText(p, 0)";
         this->addField(this->addFormula(u"Pages", text), this->pageHeader(), column(0));
@@ -350,14 +350,14 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
         Report report;
         change(report);
         EXPECT_EQ(report.shown(), pages) << name;
-        // Who asks for the last page before they are counted finds the same one.
+        // A request for a page behind the last one gives the last page, even before the pages are counted.
         const DWORD last = report.page(100)->pageNumber();
         report.startAnew().options.allowsMissingPageCount = true;
         EXPECT_EQ(report.page(100)->pageNumber(), last) << name;
     }
 }
 
-TEST(Pages, GoOnWithTheFormatsOfADividedSection) {
+TEST(Pages, KeepTheFormatsOfADividedSection) {
     ShortPages report;
     report.clear(report.header(1));
     report.clear(report.details());
@@ -392,7 +392,7 @@ TEST(Pages, GoOnWithTheFormatsOfADividedSection) {
     EXPECT_GT(slices, 6u);
 }
 
-TEST(Pages, AskTheFormatsOfWhatStandsOnTheNextPageOnlyThere) {
+TEST(Pages, EvaluateTheFormatsOfAnObjectOnlyWhereItIsShown) {
     ShortPages report;
     report.clear(report.header(1));
     report.select(u"{Orders.Id} < 5");
@@ -413,7 +413,7 @@ TEST(Pages, AskTheFormatsOfWhatStandsOnTheNextPageOnlyThere) {
     });
     EXPECT_THAT(colours, ElementsAre(0xFFFFFF, 0xC0C0C0, 0xFFFFFF, 0xC0C0C0));
 
-    // Where it is hidden, no page is for it, whether others count or not.
+    // If the object is hidden, there is no page for it alone, whether or not its formats use variables.
     const auto hides = addCondition(report.fields(), ConditionId::objectVisibility, u"{Orders.Id} < 0");
     low.setConditionFormula(hides, static_cast<LONG>(ConditionId::objectVisibility));
     report.startAnew();
@@ -423,7 +423,7 @@ TEST(Pages, AskTheFormatsOfWhatStandsOnTheNextPageOnlyThere) {
     EXPECT_EQ(pages, report.texts());
 }
 
-// A form in one section, whose lines may overlap a little.
+// The section is a form with 75 lines, which may overlap a little. No line may be cut or shown twice.
 TEST(Pages, DivideATallSectionBetweenItsLines) {
     constexpr LONG lineHeight = 223, count = 75;
     for (const LONG step : {lineHeight, lineHeight - 1, LONG{100}}) {
@@ -490,7 +490,7 @@ TEST(Pages, HaveTheirDetailsInColumnsOrOnLabels) {
     }
 }
 
-TEST(Pages, FillAllColumnsThoughARowWithoutWordsLacksRoom) {
+TEST(Pages, FillAllColumnsAlthoughABlankRowLacksRoom) {
     ShortPages report;
     report.clear(report.header(1));
     report.report().reportKind = ReportKind::multiColumn;
@@ -503,7 +503,7 @@ TEST(Pages, FillAllColumnsThoughARowWithoutWordsLacksRoom) {
     EXPECT_EQ(report.shown(), "1 2 3 4 5 7 8 9 10 / 11 12");
 }
 
-TEST(Pages, HaveTheBackgroundOfATextThatGoesOnBesideOneThatDoesNot) {
+TEST(Pages, KeepObjectsInsideASectionThatOnlyATextContinues) {
     designs::Sales sales(3);
     sales.setContentSize({6000, 10 * rowHeight});
     const CString words = u"ReplicateString('some words ', 40)";
@@ -564,7 +564,7 @@ TEST(Pages, HaveFramesAroundTheirColumnsAndLabels) {
             report.forEachPage([&](const PFFormattedPage& page) {
                 ASSERT_EQ(page.boxes().size(), 2u);
                 const PFPageDrawingObject &ofReport = page.boxes()[0], &ofPage = page.boxes()[1];
-                // On the first page the report's header stands above that of the page.
+                // On the first page, the report's header comes before the page header.
                 EXPECT_EQ(ofPage.start.y, 40 + (page.pageNumber() == 1 ? rowHeight : 0));
                 EXPECT_EQ(ofPage.end.y, 7 * rowHeight + 200);
                 LONG lowest = 0;
@@ -605,7 +605,7 @@ TEST(Pages, HaveOneBoxAroundTheRecordsOfAGroup) {
     }
 }
 
-TEST(Pages, ShowTheRestOfABoxAsFormulasHadItWhereItBegan) {
+TEST(Pages, ShowOrHideTheRestOfABoxLikeItsBeginning) {
     for (const char16_t* hidden : {u"{Orders.Region} = 'North'", u"NumberVar n := n + 1; n = 2"}) {
         PagedSales report(200, 2);
         designs::groupBy(report, u"Orders.Region");
@@ -623,7 +623,7 @@ TEST(Pages, ShowTheRestOfABoxAsFormulasHadItWhereItBegan) {
     }
 }
 
-TEST(Pages, CarryTheBoxOfAnInnerGroupOnBelowRepeatedHeaders) {
+TEST(Pages, ContinueTheBoxOfAnInnerGroupBelowRepeatedHeaders) {
     ShortPages report;
     report.group->repeatGroupHeader = true;
     report.addFormula(u"Inner", u"{Orders.Region}");
@@ -639,7 +639,7 @@ TEST(Pages, CarryTheBoxOfAnInnerGroupOnBelowRepeatedHeaders) {
     EXPECT_FALSE(page->boxes().front().isTopClosed);
 }
 
-TEST(Pages, OfADrillDownShowWhatIsHiddenForIt) {
+TEST(Pages, OfADrillDownShowDetailsThatAreHiddenBefore) {
     ShortPages report;
     report.report().toggleAreaHideForDrillDown(*report.details().area());
     EXPECT_EQ(report.shown(), "A B C");
@@ -689,8 +689,9 @@ TEST(Pages, HaveArabicAmountsAlikeInFieldsAndTexts) {
     setUserLocale("en-US");
 }
 
-// Whoever hides a section or its text on later pages hides what begins there.
-TEST(Pages, CarryATextOnWithoutLosingACharacter) {
+// A formula that hides a section or text on later pages hides only what begins there, not the rest of a text
+// from the first page.
+TEST(Pages, ContinueATextWithoutLosingACharacter) {
     CString whole;
     for (int copy = 0; copy < 20; ++copy) whole += designs::mixedScripts;
     for (const bool isTextHidden : {false, true}) {
@@ -723,7 +724,7 @@ TEST(Pages, CarryATextOnWithoutLosingACharacter) {
     }
 }
 
-TEST(Pages, KeepTheMarksAboveTheFirstLineOfATextThatGoesOn) {
+TEST(Pages, KeepTheAccentsAboveTheFirstLineOfAContinuedText) {
     designs::Sales sales(1);
     sales.setContentSize({6000, 2 * rowHeight});
     sales.addText(u"\u1EA4\n\u1EA4\n\u1EA4\n\u1EA4", sales.details(), column(0)).formatToChange().canGrow =
@@ -766,7 +767,7 @@ TEST(Pages, FollowWhatAHostDoesInItsEvents) {
     EXPECT_THAT(report.texts(), ElementsAre());
 }
 
-// Paints the details and their first object on odd pages.
+// A host that colours the details and their first object on odd pages.
 class PaintingDocument : public PagedDocument {
 public:
     void fireBeforeFormatPage(DWORD page, RecordCursor&) override { page_ = static_cast<LONG>(page); }
@@ -851,8 +852,8 @@ TEST(Subreports, GoOnOverPagesAndShareTheirVariables) {
                           "ORDER BY Region, Id"));
 }
 
-// Ten rows fill the frame; the two that are too many end with it.
-TEST(Subreports, ThatMayNotGrowGoOnToTheEndOfTheirFrames) {
+// The frame has room for ten rows, so the last two of the twelve aren't shown.
+TEST(Subreports, ThatCanNotGrowContinueToTheEndOfTheirFrames) {
     for (const bool isKeptTogether : {false, true}) {
         designs::Sales sales(12);
         sales.select(u"{Orders.Id} = 1");
@@ -874,7 +875,7 @@ TEST(Subreports, ThatMayNotGrowGoOnToTheEndOfTheirFrames) {
     }
 }
 
-TEST(Subreports, AreWidenedForGridsThatGoOnWhereTheSheetsBegin) {
+TEST(Subreports, AreWidenedForGridsThatContinueOnTheNextSheet) {
     designs::Sales sales(60);
     sales.setContentSize({9000, 9000});
     const PageDesigner inner = sales.addSubreportOfOrders(sales.header(0), {1000, 0, 4000, 300});

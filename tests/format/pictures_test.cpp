@@ -19,7 +19,7 @@ BlobOfTest packedFlag() {
     return {packed->bytes().begin(), packed->bytes().end()};
 }
 
-// As desktop databases wrap the object of another program.
+// Returns the picture inside an OLE object, as desktop databases store it.
 BlobOfTest inOleField(const BlobOfTest& picture) {
     BlobOfTest blob{0x15, 0x1C, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
     const auto number = [&](std::size_t value) {
@@ -60,7 +60,7 @@ TEST(Pictures, AreFoundInBlobsUnlessTheseAreCutShort) {
 }
 
 TEST(Pictures, AreNoLongerThanPaper) {
-    const WORD words[] = {0xCDD7, 0x9AC6, 0,     0, 0, 1440, 720, 1, 0, 0, 0,  // one unit to the inch
+    const WORD words[] = {0xCDD7, 0x9AC6, 0,     0, 0, 1440, 720, 1, 0, 0, 0,  // one unit per inch
                           1,      9,      0x300, 0, 0, 0,    0,   0, 0, 3, 0, 0};
     const auto* bytes = reinterpret_cast<const BYTE*>(words);
     EXPECT_EQ(pictureBlobToHandle({bytes, sizeof words}).size, (SIZE{200 * 1440, 100 * 1440}));
@@ -72,7 +72,8 @@ TEST(Pictures, OfRecordsAreDrawnInTheirFrames) {
         RECT ink;
     } cases[] = {
         {packedFlag(), {300, 1200, 1200, 1800}},
-        // Red at the left; twice as high as wide and red above when it was turned.
+        // The photograph is red on the left half. With the orientation 6, it is turned: higher than wide, and
+        // red at the top.
         {photograph(1), {300, 1200, 750, 1800}},
         {photograph(6), {600, 1200, 900, 1500}},
     };
@@ -87,15 +88,15 @@ TEST(Pictures, OfRecordsAreDrawnInTheirFrames) {
         EXPECT_TRUE(isNear(ink, one.ink, 20))
             << ink.left << " " << ink.top << " " << ink.right << " " << ink.bottom;
 
-        // Records without a picture leave nothing to show.
+        // A record without a picture is blank, so its details are suppressed.
         sales.details().ownOptions().suppressIfBlank = true;
         sales.startAnew();
         EXPECT_EQ(sales.page(1)->computeBottom(), 600);
     }
 }
 
-// 1200 by 600 pixels in a frame that shows 188 by 125 of them.
-TEST(Pictures, OfRecordsKeepThePixelsThatPrintShows) {
+// The pictures have 1200 by 600 pixels, but their frame is so small that print shows only 188 by 125.
+TEST(Pictures, OfRecordsKeepOnlyThePixelsThatPrintShows) {
     const BitmapPtr shades = Bitmap::create(1200, 600), code = Bitmap::create(1200, 600);
     for (LONG i = 0; i < 1200 * 600; ++i) {
         shades->row(i / 1200)[i % 1200] = 0xFF000000 | static_cast<DWORD>(i % 1200 / 5 << 8 | i / 1200 / 3);

@@ -1,4 +1,4 @@
-// Options in combinations that nobody would think of.
+// Reports with random combinations of options and objects.
 #include <map>
 #include <random>
 
@@ -27,7 +27,8 @@ public:
             layout.direction = oneIn(2) ? ColumnDirection::acrossThenDown : ColumnDirection::downThenAcross;
             layout.groupsFormatted = oneIn(2);
         }
-        // The number of the record, and how often the formula has run.
+        // Shows the number of the record and how often the formula has run, so that lost and repeated records
+        // are noticed.
         RDFieldDefinition& mark = sales.addFormula(u"Mark",
                                                    u"WhilePrintingRecords; NumberVar n; n := n + 1; '<' + "
                                                    u"ToText({Orders.Id}, 0) + ':' + ToText(n, 0) + '>'");
@@ -84,7 +85,8 @@ private:
     RDFieldDefinition* words_ = nullptr;
 };
 
-// Objects that grow show all that they have, on however many pages. Repeated headers are cut off instead.
+// Expects objects that can grow to show their whole content, on however many pages. Ignores repeated headers,
+// which are cut off instead.
 void expectGrownObjectsWhole(designs::Sales& sales) {
     std::string everyId;
     for (int id = 1; id <= RandomDesign::orders; ++id) everyId += std::to_string(id) + ".00";
@@ -116,8 +118,8 @@ TEST(RandomDesigns, ShowEveryRecordOnceOnPagesThatAreAlwaysTheSame) {
     std::string everyRecord;
     for (int id = 1; id <= RandomDesign::orders; ++id)
         everyRecord += '<' + std::to_string(id) + ':' + std::to_string(id) + '>';
-    // With the first three, repeated headers leave no room for what comes below them. With the fourth, a page
-    // ends between the line of a field and the bottom of its frame.
+    // With the first three seeds, repeated headers leave no room for what comes below them. With the fourth,
+    // a page ends between the last line of a field and the bottom of its frame.
     std::vector<unsigned> seeds{420, 627, 727, 1282};
     while (seeds.size() < 31) seeds.push_back(static_cast<unsigned>(seeds.size() - 1));
     for (const unsigned seed : seeds) {

@@ -24,7 +24,7 @@ protected:
                   errors::none);
         return layout;
     }
-    // In twips, of the text in its box.
+    // Draws the text in the box, and returns the area with ink in twips.
     RECT inkOf(TextView characters, const ParagraphFormat& format, const RECT& box = {0, 0, 3000, 400}) {
         const BitmapPtr paper = whitePaper(300, 40);
         CZDrawContext context(createBitmapContext(paper));
@@ -72,7 +72,7 @@ TEST_F(TextLines, EndWithAHyphenWhereAWordIsDividedAtASoftOne) {
     }
 }
 
-TEST_F(TextLines, ShowMarkupThatIsNoPageAsItStands) {
+TEST_F(TextLines, ShowUnreadableMarkupAsPlainText) {
     std::u16string nested;
     for (int i = 0; i < 5000; ++i) nested += u"<div>";
     for (const TextView value : {TextView(u"<frameset></frameset>"), TextView(nested)}) {
@@ -102,7 +102,8 @@ TEST_F(TextLines, KeepEveryCharacterAndStayInsideAnyBox) {
     }
 }
 
-// As the boxes of a printed form do.
+// Authors use character spacing to fill the boxes of printed forms, so each letter needs a cell of the same
+// width.
 TEST_F(TextLines, GiveSpacedLettersEqualCells) {
     for (const LONG spacing : {200, 201, 203, 337}) {
         const auto layout = layOut(CString(60, u'i'), 60 * spacing + 10, {}, spacing);
@@ -146,7 +147,7 @@ TEST_F(TextLines, AreDrawnWhereAlignmentAndTabsPutThem) {
 }
 
 TEST_F(TextLines, KeepTheMarksOfTheirLettersInLowBoxes) {
-    // Fonts differ in which of the two is so high.
+    // In some fonts only the first of these letters is so high, in others only the second.
     EXPECT_LT(inkOf(u"\u1EA4\u047C", {}, {0, 100, 3000, 300}).top, 100);
     const LONG bottom = 100 + font()->ascent() + font()->descent();
     EXPECT_GT(inkOf(u"\u063A\u064D", {}, {0, 100, 3000, bottom}).bottom, bottom);

@@ -1,4 +1,4 @@
-// What viewers ask of pages besides their picture.
+// What viewers request beside the pictures of pages, such as page counts, texts and groups.
 #include <gmock/gmock.h>
 
 #include "designs.h"
@@ -95,9 +95,9 @@ TEST_F(Viewers, KeepThePagesThatCameBeforeACancel) {
     EXPECT_EQ(sales.texts(), pages);
 }
 
-TEST_F(Viewers, SeeInAnyOrderWhatFormulasHaveCollectedThoughFewPagesKeepIt) {
+TEST_F(Viewers, GetCollectedTextsOfFormulasInAnyOrderAlthoughFewPagesKeepThem) {
     sales.setContentSize({9000, 3 * designs::rowHeight});
-    // The table is the same on all pages, and needs no room of its own.
+    // The variable `table` has the same value on all pages, which therefore share one copy of it.
     const CString collect =
         u"WhilePrintingRecords; StringVar seen; StringVar table;"
         u"If {Orders.Id} = 1 Then table := ReplicateString('-', 5000);"
@@ -132,7 +132,7 @@ TEST_F(Viewers, FindAPictureOfTheFirstPageInTheSummary) {
     sales.page(1);
     const std::vector<BYTE> first = picture();
     EXPECT_GT(first.size(), 1000u);
-    // It goes with its records.
+    // The picture is removed with the saved data.
     document.discardAllSavedData();
     EXPECT_EQ(picture().size(), 0u);
     sales.query("DELETE FROM Orders WHERE Id < 10");
@@ -140,7 +140,7 @@ TEST_F(Viewers, FindAPictureOfTheFirstPageInTheSummary) {
     sales.page(1);
     EXPECT_GT(picture().size(), 1000u);
     EXPECT_NE(picture(), first);
-    // Another selection may leave out what it shows, also among records that are kept.
+    // A new selection removes the picture, too, because it may show records that are no longer selected.
     RDReportDefinition& report = *document.reportDefinition();
     report.setFormulaText(*report.getSpecialFormula(SpecialFormula::recordSelection), u"{Orders.Id} > 20",
                           QVFormulaSyntax::varnock);
