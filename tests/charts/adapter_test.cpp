@@ -170,7 +170,7 @@ TEST(ChartAdapter, SettingsComeBackFromTheGraph) {
 }
 
 // The axis of a schedule (a Gantt chart) shows days, so the format for thousands mustn't stay there.
-TEST(ChartAdapter, AnAxisThatFindsItsRangeAgainHasItsOwnFormatAgain) {
+TEST(ChartAdapter, AnAxisWithAnAutomaticRangeGetsItsOwnFormatBack) {
     for (const ChartType type :
          {plainBars, ChartType{ChartFamily::riser3D, 51}, ChartType{ChartFamily::gantt, 130}}) {
         SCOPED_TRACE(type.subtype);
@@ -341,7 +341,7 @@ TEST(ChartAdapter, TheRightSliceIsDetachedWhetherSlicesAreColumnsOrRows) {
     }
 }
 
-TEST(ChartAdapter, OneOfManyGroupsAndSeriesTakesRoomForItsValuesAlone) {
+TEST(ChartAdapter, AChartOfManyGroupsAndSeriesUsesMemoryOnlyForItsValues) {
     constexpr WORD lines = 10'000;
     const auto allocated = [] { return ::mallinfo2().uordblks + ::mallinfo2().hblkhd; };
     SalesChart chart(plainBars);

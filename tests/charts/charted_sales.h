@@ -1,4 +1,4 @@
-// Adds charts to the sales report of the tests.
+// Charts for the sales report of the tests.
 #pragma once
 
 #include <gmock/gmock.h>

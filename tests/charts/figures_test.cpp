@@ -123,7 +123,7 @@ TEST(ChartFigures, RoundHalvesUpAsFieldsDo) {
     for (const char* text : {"9", "3"}) EXPECT_TRUE(large.contains(text)) << text;
 }
 
-TEST(ChartFigures, OfLinesStandByTheirPointsWhereNoLineIs) {
+TEST(ChartFigures, OfLinesAreBesideTheirPointsAndNotOnALine) {
     const Table tables[] = {{{2035, 2044, 2204, 2503, 2744, 2651}},
                             {{-7, -1, 5, 12, 4, -5}, {5, 6, 9, 30, 10, 6}},
                             {{500, 520, 620, 600, 640, 900}, {5, 6, 7, 6, 8, 9}}};

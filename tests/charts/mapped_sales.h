@@ -1,4 +1,4 @@
-// Adds maps to the sales report of the tests, with a layer file in which its four regions are squares:
+// Maps for the sales report of the tests, and a layer file in which its four regions are squares:
 //
 //     North  East (with a lake in its corner)
 //     West   South
@@ -46,7 +46,7 @@ inline std::string squaresLayer() {
                    featureOf("South", "Polygon", squareAt(1, -1)));
 }
 
-// A folder with the layer file. The settings name it as the folder for maps while this object exists.
+// A folder with the layer file. While this object exists, the settings name it as the folder for maps.
 struct MapFolder : TempFolder {
     MapFolder() {
         registry::setFile(text("registry.ini"));

@@ -595,7 +595,7 @@ TEST(MapThreads, TwoDrawWhileAThirdOpensAndClosesReports) {
     setPerThreadMode(true);
     { const std::jthread first(drawReports, 2, 10), second(drawReports, 2, 10), third(drawReports, 8, 1); }
     setPerThreadMode(false);
-    // Closing the last report has also ended the worker thread for maps, so nothing else uses the dispatcher.
+    // Closing the last report has ended the former dispatcher and its worker thread, so this is a new one.
     EXPECT_EQ(getMapJobDispatcher().use_count(), 1);
 }
 

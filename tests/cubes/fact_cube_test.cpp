@@ -1,4 +1,4 @@
-// Cubes that the library makes from the facts in a real database.
+// Cubes that the library makes from the fact table of a real database.
 #include <gmock/gmock.h>
 
 #include "database/connections/server_logon.h"

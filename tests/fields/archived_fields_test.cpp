@@ -1,4 +1,4 @@
-// Fields of the oldest report files.
+// Fields in the oldest report files.
 #include <gtest/gtest.h>
 
 #include <functional>

@@ -1,5 +1,5 @@
-// The options of field formats: their records, defaults and merging, and the patterns in which a locale
-// describes dates and times.
+// The options of field formats: their defaults, how they are saved and merged, and the patterns in which a
+// locale describes dates and times.
 #include <gtest/gtest.h>
 
 #include "fields/formats/field_format.h"
@@ -299,26 +299,26 @@ TEST(FieldFormat, IsReadFromOldArchives) {
             for (; count > 0; --count) out.WriteObject(nullptr);
         };
         words({version, version});
-        words({version, version, 1, 0});  // options of all types
+        words({version, version, 1, 0});  // options for all types
         formulas(1);
-        for (int i = 0; i < 2; ++i) {  // currency, number
+        for (int i = 0; i < 2; ++i) {  // options for currencies, then for numbers
             words({version, version, 1, 2, 0, 1, 3, 9, 1, 0, 2});
             texts({u"t", u"d", u"c"});
             words({0});
             formulas(13);
         }
-        words({version, version, 4});  // boolean
+        words({version, version, 4});  // options for booleans
         formulas(1);
-        words({version, version, 2, 1, 3, 0, 1, 2});  // date
+        words({version, version, 2, 1, 3, 0, 1, 2});  // options for dates
         texts({u"f", u"s", u"l"});
         formulas(9);
-        words({version, version, 1, 0, 1, 1, 2});  // time
+        words({version, version, 1, 0, 1, 1, 2});  // options for times
         texts({u"a", u"p", u"h", u"m"});
         formulas(9);
-        words({version, version, 3});  // date and time
+        words({version, version, 3});  // options for dates with times
         texts({u"both"});
         formulas(2);
-        words({version, version, 0});  // texts
+        words({version, version, 0});  // options for texts
         for (const LONG indent : {-20, 30, 40}) out.writeValue(indent);
         words({5});
         formulas(5);

@@ -1,4 +1,4 @@
-// The format that every report object has: its records and its formulas.
+// The format that every report object has: its formulas, and how it is saved.
 #include "fields/formats/object_format.h"
 #include "fields/manager/stored_references.h"
 #include "foundation/files/memory_files.h"

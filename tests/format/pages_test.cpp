@@ -837,7 +837,7 @@ TEST(Subreports, SeeWhatTheMainReportSharesAndTakeNoRoomWhenBlank) {
     EXPECT_EQ(report.shown(), "A of A1 B C / of C9");
 }
 
-TEST(Subreports, GoOnOverPagesAndShareTheirVariables) {
+TEST(Subreports, ContinueOverPagesAndShareTheirVariables) {
     designs::Sales sales(60);
     sales.setContentSize({9000, 10 * rowHeight});
     designs::subreports(sales);

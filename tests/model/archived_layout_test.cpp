@@ -1,4 +1,4 @@
-// Lines and guidelines of the oldest report files.
+// Lines and guidelines in the oldest report files.
 #include "foundation/archives/archive_values.h"
 #include "model/areas/ruler.h"
 #include "model/areas/section.h"

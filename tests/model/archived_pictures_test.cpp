@@ -1,4 +1,4 @@
-// Subreports and pictures of the oldest report files.
+// Subreports and pictures in the oldest report files.
 #include "model/objects/blob_field_object.h"
 #include "model/objects/ole_object.h"
 #include "model/objects/subreport_object.h"

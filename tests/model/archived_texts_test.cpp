@@ -1,4 +1,4 @@
-// Texts of the oldest report files.
+// Texts in the oldest report files.
 #include "foundation/drawing/font_description.h"
 #include "support/old_objects.h"
 #include "support/placed_objects.h"

@@ -339,7 +339,7 @@ TEST(XmlTag, SavesOnlyNamesThatAuthorsChose) {
     made.setName(u"FormattedArea");
     EXPECT_EQ(savedAndLoaded(made).name(), u"");
 
-    // A tag as another program may write it: two attributes have the same name, so the later one wins.
+    // An XML tag as another program may write it: two attributes have the same name, so the later one wins.
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     ASSERT_EQ(saveFields(stream,
                          [](RecordFields& record) {

@@ -1,5 +1,5 @@
-// Borders: their sizes and looks, the formulas and highlighting rules that change them, their records, and
-// their exchange with components.
+// Borders: their sizes and looks, the formulas and highlighting rules that change them, and how they are
+// saved and exchanged with components.
 #include "model/borders/border.h"
 
 #include "fields/definitions/field_collector.h"

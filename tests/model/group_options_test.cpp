@@ -1,4 +1,4 @@
-// Options of groups: the fields that they need, specified groups, limits, and their records.
+// Options of groups: the fields that they need, specified groups, limits, and how the options are saved.
 #include "model/groups/group_options.h"
 
 #include "fields/manager/stored_references.h"

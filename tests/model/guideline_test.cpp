@@ -1,4 +1,4 @@
-// Guidelines: their distances, the objects that move with them, and their records.
+// Guidelines: their distances, the objects that move with them, and how they are saved.
 #include "model/areas/guideline.h"
 
 #include "model/areas/ruler.h"
@@ -56,7 +56,7 @@ TEST_F(Guidelines, AreFoundByPosition) {
     EXPECT_EQ(lines[2]->getSpacing(), 0);
 }
 
-TEST_F(Guidelines, TakeNoLengthBeyondAnyPaperFromFiles) {
+TEST_F(Guidelines, LimitTheLengthsThatTheyReadFromFiles) {
     section().addGuideline(500, false)->fixedExtentAbove = std::numeric_limits<LONG>::max();
     section().setHeight(std::numeric_limits<LONG>::max());
     const CountedPtr<StoredReport> again = document_->savedAndLoaded();

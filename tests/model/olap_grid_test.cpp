@@ -1,4 +1,4 @@
-// OLAP grids in the design of a report, and their records. No cube is opened here.
+// OLAP grids in the design of a report, and how they are saved. No cube is opened here.
 #include <gmock/gmock.h>
 
 #include "fields/definitions/olap_fields.h"

@@ -1,4 +1,4 @@
-// Pictures in a report, from files and from database fields: their size, their looks, and their records.
+// Pictures in a report, from files and from database fields: their size, their looks, and how they are saved.
 #include <gmock/gmock.h>
 
 #include "foundation/buffers/compression_module.h"

@@ -1,4 +1,4 @@
-// A report definition as a whole: its groups, formulas and settings, and the records of all of them.
+// A report definition as a whole: its groups, formulas and settings, and how they are saved.
 #include "model/report/report_definition.h"
 
 #include <gmock/gmock.h>

@@ -1,5 +1,5 @@
-// What all report objects have in common, shown with lines and boxes: places, formats, names, links and
-// records.
+// The common features of all report objects, shown with lines and boxes: places, formats, names, links, and
+// how objects are saved.
 #include "model/objects/report_object.h"
 
 #include "fields/format_component.h"
@@ -152,7 +152,7 @@ TEST_F(ReportObjects, AreNotReadFromRecordsOfOtherKinds) {
     EXPECT_EQ(errorOf(174), errors::notSupported);
     EXPECT_NE(errorOf(170), errors::none);
 
-    // A record of another kind isn't taken for the place of an object either.
+    // A record of another kind is refused where the place of an object is expected.
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     EXPECT_EQ(saveRecord(stream, {.tag = 191}, [](RecordFields& record) { record.spare32(); }), errors::none);
     EXPECT_EQ(stream.rewind(), errors::none);
@@ -254,7 +254,7 @@ TEST_F(ReportObjects, LinesAndBoxesEndInSoundPlacesWhenRead) {
     }
 }
 
-TEST_F(ReportObjects, AreWrittenIntoPagesAsFarAsTheyShow) {
+TEST_F(ReportObjects, AreWrittenIntoPagesWithTheirVisiblePart) {
     RDBoxObject& box = addBox(section(0));
     box.setRect({50, -100, 450, 200});
     TslvStream stream(std::make_unique<CZMemoryFile>(), formatPageVersion);

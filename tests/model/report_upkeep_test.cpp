@@ -1,4 +1,4 @@
-// What a report checks and updates beside its layout: totals, alerts, sort fields and tables.
+// Checks and updates that a report makes outside its layout: totals, alerts, sort fields and tables.
 #include <gmock/gmock.h>
 
 #include "fields/definitions/sql_expression_field.h"
@@ -74,7 +74,8 @@ TEST_F(ReportUpkeep, ShowsAllGroupsAgainWithoutTheirSortFields) {
     report().changeGroupSort([&] { order.remove(0); });
     EXPECT_EQ(group.groupOptions().topN(), 0);
 
-    // If the total is deleted by which the first five groups are chosen, the limit applies to the next total.
+    // If the total that chooses the first five groups is deleted, the limit stays and applies to the next
+    // total.
     sort();
     limit();
     document->fieldsOf().deleteField(*order.at(0)->getField());
@@ -137,8 +138,8 @@ TEST_F(ReportUpkeep, KnowsWhichFieldsAFormulaMayCombine) {
     RDFieldDefinition& amount = document->field(u"Orders.Amount");
     EXPECT_TRUE(report().isAtGroupLevel(regionTotal, regionField));
     EXPECT_FALSE(report().isAtGroupLevel(regionTotal, amount));
-    // A group's total fits beside the field of the group, but not beside a field that differs within the
-    // group.
+    // A formula may use a group's total beside the field of the group, but not beside a field that differs
+    // within the group.
     EXPECT_TRUE(report().isEvaluableWith(regionTotal, {&regionField}));
     EXPECT_FALSE(report().isEvaluableWith(regionTotal, {&amount}));
     EXPECT_TRUE(report().isEvaluableWith(amount, {&regionField}));

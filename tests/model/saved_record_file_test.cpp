@@ -97,7 +97,7 @@ TEST(SavedRecords, SeparateTheirFormulas) {
     MemoryReport report;
     ASSERT_EQ(file.computeHeaderLayout(*report.getFieldManager(), {}), errors::none);
     EXPECT_EQ(file.recordSize(), 9);
-    // Computing the layout has dropped the formulas. This makes the file read them again.
+    // Makes the file read formulas again, which it no longer does after computing the layout.
     file.dropFormulaFieldItems(false);
     ASSERT_EQ(file.readRecord(data, &formulas, got, false), errors::none);
     EXPECT_EQ(data, (std::vector<BYTE>{1, 2}));

@@ -1,4 +1,5 @@
-// The options of areas and sections: defaults, which ones can be set, formulas and records.
+// The options of areas and sections: their defaults, where they are available, their formulas, and how they
+// are saved.
 #include "model/areas/section_options.h"
 
 #include "foundation/files/memory_files.h"

@@ -1,4 +1,4 @@
-// Subreports in a main report: their objects, documents and links, and their records.
+// Subreports in a main report: their objects, documents and links, and how they are saved.
 #include "model/objects/subreport_object.h"
 
 #include <gmock/gmock.h>

@@ -85,7 +85,7 @@ TEST(Summaries, AreTheSameFromRecordsAndFromTheGroupsBelow) {
     }
 }
 
-TEST(Summaries, OfNullsAloneAreNoneButCountsAre0) {
+TEST(Summaries, OfOnlyNullsAreNullButCountsAre0) {
     TotalledReport run;
     run.addGroup(u"Orders.Region");
     for (const QVSummaryType operation : {median, distinctCount, count, sum, mode, percentile, maximum}) {
