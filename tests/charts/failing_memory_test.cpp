@@ -1,4 +1,4 @@
-// Maps and charts when the memory is full for a moment.
+// The behaviour of maps and charts if the memory is full for a moment.
 #include "support/failing_memory.h"
 #include "charted_sales.h"
 #include "charts/maps/map_dispatcher.h"

@@ -81,7 +81,8 @@ TEST(OlapCubes, KeepPasswordsOutOfFiles) {
         const CString saved = withoutOlapPassword(encryptConnectionText(one.text), u"Sales");
         EXPECT_EQ(decryptConnectionText(saved), one.saved);
     }
-    // A text that consists of quotation marks, as if values were nested very deeply, must not take long.
+    // Removing a password must not take long if the text is full of quotation marks, as if values were nested
+    // very deeply.
     const CString quotes = u"a=" + CString(100'000, u'"') + CString(100'000, u'\'') + u";PWD=x";
     EXPECT_EQ(withoutOlapPassword(quotes, {}).find(u"PWD"), -1);
 }

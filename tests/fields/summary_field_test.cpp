@@ -271,7 +271,7 @@ TEST_F(Summaries, ALongChainOfRunningTotalsNeedsNoDeepStack) {
     chain.back().collectFields(used);
     EXPECT_EQ(used.fields().size(), chain.size() + 1);
     EXPECT_TRUE(chain.back().dependsOnAnyOf({column(u"Amount")}));
-    // Changing the first total changes the type of all others. This must not overflow the stack either.
+    // Changing the first total changes the type of all others, which must not overflow the stack.
     chain.front().change(settings(maximum, u"City"));
     EXPECT_EQ(chain[100].valueType(), ValueType::string);
     while (!chain.empty()) chain.pop_back();

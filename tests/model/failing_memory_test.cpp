@@ -1,4 +1,4 @@
-// Reports when the memory is full for a moment.
+// The behaviour of reports if the memory is full for a moment.
 #include "support/failing_memory.h"
 #include "formula/compiler/compiler_errors.h"
 #include "support/stored_report.h"
