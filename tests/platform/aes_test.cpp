@@ -7,7 +7,7 @@
 namespace varnock {
 namespace {
 
-// The example of the published standard for this mode.
+// The published standard's example of AES-128 in cipher feedback mode.
 constexpr CipherBlock key{0x2B, 0x7E, 0x15, 0x16, 0x28, 0xAE, 0xD2, 0xA6,
                           0xAB, 0xF7, 0x15, 0x88, 0x09, 0xCF, 0x4F, 0x3C};
 constexpr CipherBlock vector{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
@@ -36,7 +36,7 @@ TEST(CfbStream, GivesThePublishedExampleInPiecesOfAnySize) {
     }
 }
 
-TEST(CfbStream, ComesBackOverManyBlocks) {
+TEST(CfbStream, DecryptsManyBlocks) {
     const AesCipher cipher(key);
     std::vector<BYTE> bytes(100'000);
     for (std::size_t at = 0; at < bytes.size(); ++at) bytes[at] = static_cast<BYTE>(at * at / 7);

@@ -10,7 +10,7 @@ namespace {
 
 TEST(Calendars, ReadBackTheDaysThatTheyWrite) {
     using namespace std::chrono;
-    // 5784 has a first Adar, which other Hebrew years lack.
+    // The days include the Hebrew year 5784, which has the additional month of a leap year.
     for (const DWORD calendar : {calendar::hebrew, calendar::hijri, calendar::thai}) {
         for (sys_days at = 2023y / September / 1; at < 2025y / October / 1; at += days(1)) {
             const year_month_day day(at);

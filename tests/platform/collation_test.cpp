@@ -27,12 +27,12 @@ TEST(Collation, OrdersAsPeopleDo) {
         {u"\u00C9t\u00E9", u"\u00E9t\u00E9", 3, 2},
         {u"e\u0301", u"\u00E9", 2, 2},
         {u"a\u030A", u"b", 1, 1},
-        // Marks that nobody sees weigh nothing, but scanners put control characters between the fields of a
-        // code.
+        // Invisible marks such as soft hyphens don't count, but control characters do, because scanners put
+        // them between the fields of a code.
         {u"soft\u00ADhyphen", u"softhyphen", 2, 2},
         {u"10AB\u001D21", u"10AB21", 3, 3},
         {u"10AB\u001D21", u"10A\u001DB21", 3, 3},
-        // Width and kana tell names apart even where case doesn't.
+        // Full-width letters and the two Japanese syllabaries differ even if case is ignored.
         {u"\uFF21", u"A", 3, 3},
         {u"\u3042", u"\u30A2", 1, 1},
     };
@@ -61,7 +61,7 @@ TEST(Collation, FollowsTheUserLocale) {
     setUserLocale("en-US");
 }
 
-// The quick way for plain letters must agree with the full rules in every locale.
+// Plain letters are compared by a faster method, which must agree with the full rules in every locale.
 TEST(Collation, PlainTextsOrderLikeAllOthers) {
     std::mt19937 random(1);
     for (const char* tag : {"en-US", "de-DE", "da-DK", "tr-TR", "ja-JP", "th-TH", "lt-LT", "hu-HU"}) {
@@ -76,7 +76,7 @@ TEST(Collation, PlainTextsOrderLikeAllOthers) {
         for (int i = 0; i < 3000; ++i) {
             const std::u16string a = text(), b = text();
             for (const DWORD flags : {DWORD{0}, ignoreCase, ignoreCase | asInLanguage}) {
-                // A mark that weighs nothing sends the same texts the long way.
+                // A soft hyphen doesn't count, but makes the same texts take the slow method.
                 ASSERT_EQ(compareStringLocale(flags, a, b),
                           compareStringLocale(flags, u"\u00AD" + a, u"\u00AD" + b))
                     << tag << ' ' << narrow(a) << " | " << narrow(b);

@@ -50,7 +50,7 @@ TEST(DateParser, ReadsWhatPeopleWrite) {
         {1033, u"5 PM", "1899-12-30 17:00:00"},
         {1033, u"10:30 3/9/2004", "2004-03-09 10:30:00"},
         {1033, u"12/30/1899", "1899-12-30 00:00:00"},
-        // As programs write them.
+        // Programs write dates with a "T", fractions of a second or a time zone.
         {1033, u"2004-03-09T15:04:05Z", "2004-03-09 15:04:05"},
         {1031, u"2004-03-09T15:04:05.678+02:00", "2004-03-09 15:04:05"},
         {1036, u"2004-03-09 15:04:05,678901", "2004-03-09 15:04:05"},
@@ -67,7 +67,7 @@ TEST(DateParser, ReadsWhatPeopleWrite) {
         {2052, u"9 3\u6708 2004 15:04", "2004-03-09 15:04:00"},
         {1042, u"3\uC6D4 9\uC77C", "2010-03-09 00:00:00"},
         {1035, u"9.3.2004 15.04.05", "2004-03-09 15:04:05"},
-        // Years of the locale's calendar, and Gregorian ones.
+        // Thai and Arabic dates may have a year of the locale's own calendar or a Gregorian one.
         {1054, u"7/3/2567", "2024-03-07 00:00:00"},
         {1054, u"7/3/2024 15:04", "2024-03-07 15:04:00"},
         {1054, u"7 \u0E21\u0E35\u0E19\u0E32\u0E04\u0E21 2567", "2024-03-07 00:00:00"},
@@ -96,7 +96,7 @@ TEST(DateParser, ReadsWhatPeopleWrite) {
     stopLocalClock(std::nullopt);
 }
 
-// What a locale writes, it reads.
+// A date that a locale has written must be read back as the same date.
 TEST(DateParser, ReadsItsOwnTexts) {
     for (const LCID locale : {1033, 2057, 1031, 1036, 1034, 1040, 1030, 1035, 1053, 1049, 1041,
                               1042, 2052, 1028, 1045, 1029, 1038, 1055, 1043, 1046, 1037}) {

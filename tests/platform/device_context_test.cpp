@@ -109,7 +109,7 @@ TEST_F(DeviceContextTest, StretchesAndMirrorsPictures) {
 }
 
 TEST_F(DeviceContextTest, MeasuresFontsByTheirWindowsMetrics) {
-    // 1854 and 434 of 2048 design units, 67 of gap.
+    // At this size, the font's units are pixels: 1854 above the baseline, 434 below it, and a line gap of 67.
     context_->select(makeFont(u"Arial", -2048));
     const TextMetrics metrics = context_->textMetrics();
     EXPECT_EQ(metrics.ascent, 1854);
@@ -122,9 +122,9 @@ TEST_F(DeviceContextTest, MeasuresFontsByTheirWindowsMetrics) {
     EXPECT_EQ(context_->textMetrics().internalLeading, 240);
 }
 
-TEST_F(DeviceContextTest, WidthsOfADividedTextAddUp) {
+TEST_F(DeviceContextTest, WidthsOfTheTwoPartsOfATextAddUp) {
     context_->select(makeFont(u"Times New Roman", -13));
-    // Latin, Arabic with marks, Hebrew, Chinese that the font lacks, and a pair of surrogates.
+    // Latin, Arabic with a vowel mark, Hebrew between Latin letters, and an emoji of two UTF-16 units.
     const TextView texts[] = {u"Voluntary AVAILABILITY, fi",
                               u"\u0627\u0644\u0633\u064E\u0644\u0627\u0645 \u0639\u0644\u064A",
                               u"abc \u05D0\u05D1\u05D2 def", u"a\U0001F600b"};
@@ -161,7 +161,7 @@ TEST_F(DeviceContextTest, DrawsTextWhereItsAlignmentSays) {
         ASSERT_TRUE(context_->textOut({100, 50}, 0, nullptr, text));
         EXPECT_TRUE(isNear(inkBox(*paper_), c.ink, 2)) << c.alignment;
     }
-    // Turned to the left, a text climbs.
+    // A text turned by 90 degrees runs upwards.
     context_->fillRect({0, 0, 200, 100}, Brush::solid(white));
     context_->select(makeFont(u"Arial", -20, 900));
     context_->setTextAlignment(textAlign::baseline);
@@ -169,7 +169,7 @@ TEST_F(DeviceContextTest, DrawsTextWhereItsAlignmentSays) {
     EXPECT_TRUE(isNear(inkBox(*paper_), {86, 80 - width, 100, 80}, 2));
 }
 
-TEST_F(DeviceContextTest, ReadsALineFromWhereItsFirstLetterBegins) {
+TEST_F(DeviceContextTest, TakesTheReadingDirectionFromTheFirstLetterUnlessTold) {
     const auto drawn = [&](TextView text, DWORD options) {
         context_->fillRect({0, 0, 200, 100}, Brush::solid(white));
         context_->textOut({10, 50}, options, nullptr, text);
@@ -188,14 +188,14 @@ TEST_F(DeviceContextTest, DrawsTextInTheWidthsThatAreGiven) {
     const LONG advances[] = {50, 60, 14};
     ASSERT_TRUE(context_->textOut({10, 50}, 0, nullptr, u"H H", advances));
     EXPECT_TRUE(isNear(inkBox(*paper_), {12, 36, 134, 50}, 2));
-    // The same for a script from the right: the first letter stands last.
+    // In a right-to-left script, the first letter is the rightmost one, but keeps its width.
     context_->fillRect({0, 0, 200, 100}, Brush::solid(white));
     ASSERT_TRUE(context_->textOut({10, 50}, 0, nullptr, u"\u05D7 \u05D7", advances));
     const RECT ink = inkBox(*paper_);
     EXPECT_TRUE(isNear({ink.left, 0, ink.right, 0}, {11, 0, 97, 0}, 4)) << ink.left << " " << ink.right;
 }
 
-TEST_F(DeviceContextTest, MeasuresALetterWithThousandsOfAccentsSoon) {
+TEST_F(DeviceContextTest, MeasuresALetterWithThousandsOfAccentsQuickly) {
     CString text = u"a";
     for (int i = 0; i < 32'000; ++i) text += u"\u0301\u0316";
     context_->select(makeFont(u"Arial", -20));

@@ -26,7 +26,7 @@ std::string contentOf(CFile& file) {
     return content;
 }
 
-// What every kind of file does with its position and length.
+// Edits the file and checks its position and length, which behave alike in every kind of file.
 void editFile(CFile& file) {
     file.write("abcdef", 6);
     EXPECT_EQ(file.seek(-4, CFile::Origin::end), 2u);
@@ -43,7 +43,7 @@ void editFile(CFile& file) {
 
 }  // namespace
 
-TEST(NetworkMounts, KnowFilesByTheNamesOfOthers) {
+TEST(NetworkMounts, GiveFilesTheNamesThatOtherComputersUse) {
     std::istringstream table(R"(22 1 8:1 / / rw shared:1 - ext4 /dev/sda1 rw
 30 22 0:50 / /mnt/my\040docs rw,noatime shared:2 master:3 - cifs //Server/Docs rw
 31 22 0:51 /a /mnt/part rw - smb3 \134\134server\134all rw
@@ -67,7 +67,7 @@ TEST(NetworkMounts, KnowFilesByTheNamesOfOthers) {
     EXPECT_EQ(mounts.mountedPath("//server/docs2/a.rpt"), "");
 }
 
-TEST(OwnShares, GiveLocalFilesTheNamesThatOthersUse) {
+TEST(OwnShares, GiveLocalFilesTheNamesThatOtherComputersUse) {
     std::istringstream settings(R"([global]
    workgroup = OFFICE
 [hidden$]
@@ -126,7 +126,8 @@ TEST(Files, OpenAsTheirModeSays) {
     }
 }
 
-// A host may write to standard streams that it has closed, and start programs that outlive a report.
+// The library's files mustn't take the numbers of standard streams that the host has closed but still writes
+// to, nor stay open in programs that the host starts.
 TEST(Files, StayOutOfReachOfTheHostAndItsPrograms) {
     const TempFolder folder;
     const pid_t child = ::fork();

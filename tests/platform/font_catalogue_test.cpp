@@ -23,7 +23,7 @@ protected:
     static void TearDownTestSuite() { useUsualFonts(); }
 };
 
-TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainOne) {
+TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainFont) {
     FontCatalogue::useFolders({"/usr/share/fonts/opentype/urw-base35"});
     const BYTE number = FontCatalogue::fallbackFor(U'ж');
     ASSERT_NE(number, 0);
@@ -55,7 +55,7 @@ TEST_F(FontCatalogueTest, NewReportsInEastAsiaHaveNarrowDigits) {
     }
 }
 
-TEST_F(FontCatalogueTest, BoxesAreTickedAlsoWithoutTheFontOfTheirTicks) {
+TEST_F(FontCatalogueTest, SymbolsOfMissingSymbolFontsComeFromOtherFonts) {
     useUsualFonts();
     for (const auto& [name, letter, symbol] : {std::tuple(u"Wingdings", u'\u00FE', U'☑'),
                                                {u"Wingdings", u'\uF0FE', U'☑'},
@@ -73,7 +73,7 @@ TEST_F(FontCatalogueTest, BoxesAreTickedAlsoWithoutTheFontOfTheirTicks) {
     }
 }
 
-TEST_F(FontCatalogueTest, LettersThatAreLentKeepTheirWidth) {
+TEST_F(FontCatalogueTest, LettersFromAFallbackFontAreAsWideForEveryMissingFont) {
     LOGFONTW font;
     font.lfHeight = -2048;
     const auto widthIn = [&](const char16_t* name) {
@@ -102,7 +102,7 @@ TEST_F(FontCatalogueTest, DigitsTakeNoMoreRoomThanThoseOfTheWantedFont) {
     }
 }
 
-TEST_F(FontCatalogueTest, FontsForBrowsersArePassedOver) {
+TEST_F(FontCatalogueTest, WebFontsAreIgnored) {
     const TempFolder folder;
     std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", folder.path("a.ttf"));
     std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf", folder.path("b.woff2"));
@@ -200,14 +200,15 @@ TEST_F(FontCatalogueTest, FontsAreReadWhereFilesMayNotGrow) {
     FontCatalogue::useFolders({folder.path()});
     const auto find = [] {
         const FileSizeLimit limit(1000);
-        std::signal(SIGXFSZ, SIG_DFL);  // which ends whoever writes more
+        std::signal(SIGXFSZ, SIG_DFL);  // ends the process if it writes more
         ::_exit(FontCatalogue::fallbackFor(U'ж') == 0);
     };
-    // Apart, since the output of the tests may be a long file.
+    // Runs in a process of its own, because the limit would also apply to the tests' output, which may be a
+    // long file.
     EXPECT_EXIT(find(), testing::ExitedWithCode(0), "");
 }
 
-TEST_F(FontCatalogueTest, UsersSayThemselvesWhichFontsCount) {
+TEST_F(FontCatalogueTest, FontsThatTheUserHasExcludedAreIgnored) {
     const TempFolder folder;
     std::filesystem::create_directory(folder.path("fontconfig"));
     folder.write("fontconfig/fonts.conf",

@@ -36,8 +36,8 @@ void checkHeap(bool isModule) {
     EXPECT_EQ(blocks, before);
 }
 
-// The choice of the heap is made once in a process, so each case is a host program of its own: this test
-// program in another folder, running the test below again.
+// Runs this test program again as a host in a folder of its own, because a process chooses its heap only
+// once. The host's folder contains `module`, if given.
 int runHost(const std::string& module, const std::string& expected) {
     const TempFolder folder;
     std::filesystem::copy_file("/proc/self/exe", folder.path("host"));
@@ -48,7 +48,7 @@ int runHost(const std::string& module, const std::string& expected) {
     return std::system(command.c_str());
 }
 
-TEST(Heap, isTheModulesWhenThatOffersEverythingAndNeedsNothing) {
+TEST(Heap, comesFromTheModuleOnlyIfThatIsCompleteAndNeedsNothing) {
     if (const char* expected = std::getenv("EXPECTED_HEAP"))
         return checkHeap(expected == std::string("module"));
     EXPECT_EQ(runHost("heap.so", "module"), 0);

@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// "b(one, i(two))"
+// Returns the tree as text, such as "b(one, i(two))".
 std::string outline(const HtmlNode& node) {
     if (node.isText()) return narrow(node.text);
     std::string text = narrow(node.name);
@@ -63,7 +63,7 @@ TEST(HtmlDocumentTest, LeavesTheLocaleOfTheHost) {
     EXPECT_STREQ(std::setlocale(LC_ALL, nullptr), "C");
 }
 
-TEST(HtmlDocumentTest, RefusesNestingWithoutMeasure) {
+TEST(HtmlDocumentTest, RefusesExcessiveNesting) {
     const TextView endless[] = {u"<div>",
                                 u"<font size=2><i>",
                                 u"<div></x>",
@@ -80,7 +80,7 @@ TEST(HtmlDocumentTest, RefusesNestingWithoutMeasure) {
     EXPECT_FALSE(parseHtml(tagWith(u"a=''")));
     EXPECT_FALSE(parseHtml(tagWith(u"a ", u"<?xml ")));
     EXPECT_TRUE(parseHtml(tagWith(u"\n")));
-    // Many elements are no fault, nor are those that end by themselves or were never closed.
+    // Thousands of elements are accepted if they aren't nested, even without end tags.
     for (const TextView text :
          {TextView(u"<b>a</b>"), TextView(u"<p>a"), TextView(u"a<br>"), TextView(u"<ul><li>a</ul>"),
           TextView(u"<p><b>a</p>"), TextView(u"<p><font size=2>a</p>")}) {

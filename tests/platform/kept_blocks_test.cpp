@@ -9,10 +9,10 @@
 
 namespace varnock {
 
-TEST(KeptBlocks, AreNeverAnsweredToTwoThreadsAtOnce) {
+TEST(KeptBlocks, AreNeverGivenToTwoThreadsAtOnce) {
     const auto work = [](BYTE mark) {
         for (std::size_t round = 0; round < 45; ++round) {
-            // From too small to too large to be kept.
+            // The sizes range from too small to too large for the block to be kept.
             const std::size_t size = (std::size_t{8} << 10 << round % 9) + round;
             const KeptVector<BYTE> first(size, mark);
             const KeptVector<BYTE> second(size, mark);
@@ -38,7 +38,7 @@ TEST(KeptBlocks, AreKeptWithinABound) {
     EXPECT_LT(memoryInUse(), before + (16 << 20));
 }
 
-TEST(KeptBlocks, HaveNoSizeOnceTheirBytesAreElsewhere) {
+TEST(KeptBlocks, AreEmptyOnceTheirBytesHaveMoved) {
     KeptBytes bytes(100);
     EXPECT_EQ(KeptBytes(std::move(bytes)).size(), 100);
     EXPECT_EQ(bytes.size(), 0);

@@ -8,7 +8,9 @@ namespace varnock {
 namespace {
 
 struct Shown {
-    std::string text;  // of values "=" and the name that they have, and of a field above them "@"
+    // The text of a heading, "=" and the expected heading for a value of the list, or "@" for a field above
+    // the list.
+    std::string text;
     int left, top, width;
     int letterSize = 200;
     bool endsAtRight = false;
@@ -40,11 +42,12 @@ void expectNames(const std::vector<Shown>& list, ListItem::Place record = ListIt
 }
 
 TEST(ListNames, AreThoseThatReadersSee) {
-    // Below a title with room between, or in other letters.
+    // A title isn't part of the heading below it if there is a gap between them or its font differs.
     expectNames({{"Sales", 0, 0, 2000}, {"Name", 0, 400, 2000}, {"=Name", 0, 0, 2000}});
     expectNames({{"Sales", 0, 0, 2000, 220}, {"Name", 0, 240, 2000}, {"=Name", 0, 0, 2000}});
     expectNames({{"Sales", 0, 0, 2000, 200, false, 700}, {"Name", 0, 240, 2000}, {"=Name", 0, 0, 2000}});
-    // Below one that reaches over all headings or beyond the list, and below a note.
+    // A title that spans all headings or extends beyond the list isn't part of a heading, and neither is a
+    // long note.
     expectNames({{"Sales", 0, 0, 4000},
                  {"Name", 0, 240, 2000},
                  {"Price", 2100, 240, 1000},
@@ -58,20 +61,20 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"=Price", 2100, 0, 1000}});
     expectNames(
         {{"All prices are those of this March", 0, 0, 2000}, {"Name", 0, 240, 2000}, {"=Name", 0, 0, 2000}});
-    // Not those beside the values of a header.
+    // Labels beside the fields of a page header aren't headings of the list.
     expectNames({{"Town:", 0, 0, 800},
                  {"@", 900, 0, 1000},
                  {"Phone:", 2100, 0, 800},
                  {"@", 3000, 0, 1000},
                  {"=", 0, 0, 2000},
                  {"=", 2100, 0, 1000}});
-    // Beside the name of their group.
+    // Headings may be on the same line as the name of a group.
     expectNames({{"@", 0, 0, 2000},
                  {"Price", 2100, 0, 1000},
                  {"Sold", 3200, 0, 1000},
                  {"=Price", 2100, 0, 1000},
                  {"=Sold", 3200, 0, 1000}});
-    // Above that name, which reaches over several columns.
+    // Headings may be above the name of a group, even if that spans several columns.
     expectNames({{"Name", 0, 0, 2000},
                  {"Price", 2100, 0, 1000},
                  {"Sold", 3200, 0, 1000},
@@ -79,7 +82,7 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"=Name", 0, 0, 2000},
                  {"=Price", 2100, 0, 1000},
                  {"=Sold", 3200, 0, 1000}});
-    // Labels of a customer, beside and above what they tell, name no columns.
+    // Labels beside or above the data of a customer aren't headings of the list.
     expectNames({{"Name:", 0, 0, 900},
                  {"@", 1000, 0, 1900},
                  {"Date:", 3000, 0, 900},
@@ -89,7 +92,7 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"=", 0, 0, 600},
                  {"=", 3000, 0, 1000},
                  {"=", 5000, 0, 1500}});
-    // Of two lines, and with a remark.
+    // A heading may have two lines, and a single text below several headings is a remark.
     expectNames({{"Unit", 2100, 0, 1000},
                  {"Name", 0, 240, 2000},
                  {"price", 2100, 240, 1000},
@@ -107,39 +110,39 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"in EUR", 0, 240, 2000},
                  {"=Name", 0, 0, 2000},
                  {"=Price", 2100, 0, 1000}});
-    // Above an amount and its unit.
+    // A heading above an amount and its unit belongs to the amount.
     expectNames({{"Name", 0, 0, 2000},
                  {"Amount", 2100, 0, 1500, 200, true},
                  {"=Name", 0, 0, 2000},
                  {"=Amount", 2100, 0, 1000, 200, true},
                  {"=", 3100, 0, 500}});
-    // Further down where there is none above.
+    // A heading belongs to a value further down if there is none right below it.
     expectNames({{"Name", 0, 0, 2000},
                  {"Remark", 2100, 0, 1000},
                  {"=Name", 0, 0, 2000},
                  {"=Remark", 2100, 240, 2000}});
-    // Of the innermost of two groups.
+    // A heading above the names of two groups belongs to the innermost group.
     expectNames({{"Town", 0, 0, 2000},
                  {"Amount", 2100, 0, 1000, 200, true},
                  {"=", 0, 0, 2000},
                  {"=Town", 0, 0, 2000},
                  {"=Amount", 2100, 0, 1000, 200, true}},
                 ListItem::Place::groupFooter);
-    // Below key figures.
+    // Headings may be below a line of key figures.
     expectNames({{"@", 0, 0, 1000, 200, true},
                  {"@", 1100, 0, 1000, 200, true},
                  {"Amount", 0, 240, 1000, 200, true},
                  {"=Amount", 0, 0, 1000, 200, true}},
                 ListItem::Place::groupFooter);
-    // A text above two values is the name of one, but above three values it is a title. So are a few texts in
-    // large letters.
+    // A single text above two values is the heading of one, but above three values it is a title.
     expectNames({{"Name", 0, 0, 2000}, {"=Name", 0, 0, 2000}, {"=", 2100, 0, 1000}});
     expectNames({{"Sales", 0, 0, 4000}, {"=", 0, 0, 1000}, {"=", 1100, 0, 1000}, {"=", 2200, 0, 1000}});
-    // An amount and its unit are one value.
+    // An amount and its unit count as one value, so the text above them is a heading.
     expectNames({{"Amount", 2100, 0, 1500, 200, true},
                  {"=", 0, 0, 2000},
                  {"=Amount", 2100, 0, 1000, 200, true},
                  {"=", 3100, 0, 500}});
+    // A few texts in a larger font are titles.
     expectNames({{"Sales", 0, 0, 1000, 280},
                  {"Leeds", 3300, 0, 1000, 280},
                  {"=", 0, 0, 1000},
@@ -148,7 +151,7 @@ TEST(ListNames, AreThoseThatReadersSee) {
                  {"=", 3300, 0, 1000}});
 }
 
-TEST(ListNames, AreThoseOfTheInnermostTotalsWhateverLinesOuterGroupsHave) {
+TEST(ListNames, BelongToTheInnermostTotalsEvenIfOuterGroupsHaveMoreLines) {
     const auto itemAt = [](int section, int left, int top) {
         return ListItem{.kind = section > 0 ? ListItem::Kind::value : ListItem::Kind::word,
                         .place = section > 0 ? ListItem::Place::groupFooter : ListItem::Place::pageHeader,

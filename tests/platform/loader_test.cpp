@@ -12,9 +12,8 @@
 namespace varnock {
 namespace {
 
-// The folder is found once in a process, so the host is a program of its own: this one, running the test
-// again.
-TEST(InstanceFolder, IsTheLibrarysAlsoForAHostThatHasLeftTheFolderItStartedIn) {
+// Runs the test again in a program of its own, because a process looks for the folder only once.
+TEST(InstanceFolder, IsTheLibrarysEvenIfTheHostHasChangedItsFolder) {
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     if (std::getenv("IS_SERVICE")) {
         ASSERT_EQ(::chdir("/"), 0);

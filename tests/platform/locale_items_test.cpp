@@ -55,7 +55,7 @@ TEST(LocaleItems, KnownLocales) {
         {1081, 0x10, u"3;2;0"},
         {1041, 0x1F, u"yyyy/MM/dd"},
         {1041, 0x19, u"0"},
-        // Numbers have Latin digits, whatever the locale's own are.
+        // Separators are always those for Latin digits, because numbers are never written with other digits.
         {3073, 0x0E, u"."},
         {3073, 0x17, u","},
         {1065, 0x0F, u","},
@@ -77,7 +77,7 @@ TEST(LocaleItems, UsersMayChangeTheirOwn) {
     EXPECT_EQ(localeItem(userDefaultLocale, locale_item::decimalSymbol), u".");
 }
 
-// Of a desktop in English with German formats, and of its neighbours.
+// A desktop may show, for example, English texts with German formats.
 TEST(LocaleItems, EnvironmentMayChooseEachPartApart) {
     constexpr std::array variables = {"LANG",    "LC_ALL",     "LC_NUMERIC", "LC_MONETARY",
                                       "LC_TIME", "LC_COLLATE", "LC_MESSAGES"};
@@ -134,7 +134,7 @@ TEST(LocaleItems, EnvironmentMayChooseEachPartApart) {
         EXPECT_EQ(item(locale_item::languageAbbreviation), one.language);
         EXPECT_EQ(item(locale_item::decimalSymbol), one.decimal);
         EXPECT_EQ(item(locale_item::currencySymbol), one.currency);
-        // Versions of ICU differ in the blanks.
+        // Ignores blanks, because versions of ICU differ in them.
         CString date = item(locale_item::shortDatePicture);
         date.replace(u" ", u"");
         EXPECT_EQ(date, one.date);

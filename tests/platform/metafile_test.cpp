@@ -33,7 +33,8 @@ private:
     std::vector<WORD> words_;
 };
 
-// A black box over the lower right quarter of a window of 1000 by 1000, and a letter in the upper left one.
+// Returns a picture of 1000 by 1000 units with a black box in the lower right quarter and a letter in the
+// upper left one.
 std::vector<BYTE> boxAndLetter() {
     return WindowsPicture()
         .add(0x020B, {0, 0})
@@ -78,12 +79,12 @@ TEST_F(MetafileTest, ConvertsWindowsPicturesToTheirSize) {
     EXPECT_TRUE(isNear(inkBox(*paper_), {33, 28, 120, 120}, 2));
     EXPECT_EQ(paper_->pixel(80, 80), black);
     EXPECT_EQ(paper_->pixel(60, 100), white);
-    // Without a size, a unit is a pixel of the screen.
+    // If no size is given, a unit is a pixel of the screen.
     EXPECT_EQ(convertToEnhancedMetafile(boxAndLetter(), {})->frame(), (RECT{0, 0, 26458, 26458}));
     EXPECT_FALSE(convertToEnhancedMetafile(picture->bits(), {100, 100}));
 }
 
-TEST_F(MetafileTest, TakesNarrowTextsForThoseOfTheirFontsCharacterSet) {
+TEST_F(MetafileTest, ReadsNarrowTextsInTheCharacterSetOfTheirFont) {
     const std::pair<int, std::u16string_view> letters[] = {
         {0, u"\u00CF"}, {204, u"\u041F"}, {161, u"\u039F"}};
     for (const auto& [charSet, letter] : letters) {
@@ -127,7 +128,7 @@ TEST_F(MetafileTest, RecordedDrawingsLookAsDrawn) {
         picture->row(0)[0] = 0xFF0000FF;
         context.stretchBitmap({110, 110, 150, 150}, *picture, {0, 0, 2, 2});
     };
-    MetafileRecorder recorder({0, 0, 5292, 5292});  // 200 pixels
+    MetafileRecorder recorder({0, 0, 5292, 5292});  // 200 by 200 pixels
     draw(recorder.context());
     const MetafilePtr picture = recorder.close();
     ASSERT_TRUE(picture);
@@ -193,8 +194,8 @@ TEST_F(MetafileTest, SurvivesDamagedPictures) {
             convertToEnhancedMetafile(bad, {100, 100});
         }
     }
-    // A hatched arc some billions of pixels away, a hatched chord that reaches from one end of the
-    // coordinates to the other, and a frame wider than numbers are.
+    // Extreme coordinates must cause neither overflow nor endless drawing: a hatched arc billions of pixels
+    // away, a hatched chord across the whole range, and a frame wider than the largest number.
     for (const char* name : {"distant_arc.emf", "hatched_distant_chord.emf", "endless_frame.emf"}) {
         std::ifstream file(std::string(PROJECT_SOURCES "/tests/fuzzers/pictures/") + name, std::ios::binary);
         const std::vector<BYTE> bits{std::istreambuf_iterator<char>(file), {}};

@@ -1,4 +1,4 @@
-// Averages, variances and covariances of random decimals are what fractions give.
+// Averages, variances and covariances of random decimals, compared with exact fractions.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -11,12 +11,12 @@ namespace {
 struct Decimals {
     int places = 0;
     int largest = 0;
-    double from = 0;  // a whole number that is added to all
+    double from = 0;  // a whole number that is added to every value
 };
 
 class Moment : public testing::TestWithParam<Decimals> {
 protected:
-    // Whole numbers, of which each has so many decimals here.
+    // Returns `whole` with as many decimals as the parameter says: 123 becomes 1.23 for two.
     double numberOf(int whole) const { return GetParam().from + whole / std::pow(10, GetParam().places); }
     int any() { return std::uniform_int_distribution(-GetParam().largest, GetParam().largest)(random_); }
 
@@ -28,11 +28,11 @@ void expectNumber(double number, double expected) {
     EXPECT_NEAR(number, expected, std::abs(expected) * 2e-15);
 }
 
-TEST_P(Moment, IsExactFromAllAndFromGroups) {
+TEST_P(Moment, IsExactForAllValuesAndForMergedGroups) {
     const double unit = std::pow(100, GetParam().places);
     for (int trial = 0; trial < 50; ++trial) {
         std::vector<std::pair<int, int>> pairs;
-        // Each with each: the two have nothing to do with each other.
+        // Pairs each value of one column with each of the other, so that the columns are uncorrelated.
         const int other[] = {any(), any(), any()};
         for (int i = 0; i < 5; ++i) {
             const int one = any();
@@ -74,14 +74,14 @@ TEST(Moments, KeepSmallDifferencesBesideLargeNumbersAndFractions) {
     MomentsSum besideFractions;
     for (const double step : {1, 2, 3, 4, 5}) besideFractions.add(4e12 + step, step / 3);
     EXPECT_DOUBLE_EQ(besideFractions.result().squaresX, 10);
-    // A column that never changes has no spread, whatever stands beside it.
+    // A constant column has no variance or covariance, whatever the other column contains.
     MomentsSum constant;
     for (const double step : {1, 2, 3, 4, 5}) constant.add(0.1 + 0.2, step / 3);
     EXPECT_EQ(constant.result().squaresX, 0);
     EXPECT_EQ(constant.result().products, 0);
 }
 
-TEST(WeightedSums, GiveBackWhatAllValuesAre) {
+TEST(WeightedSums, OfEqualValuesHaveThatValueAsTheirAverage) {
     for (const double value : {0.612345, 110.1, 9.1, 2402.1, 1e14 / 3}) {
         WeightedSum all;
         all.add(1e10, 0);

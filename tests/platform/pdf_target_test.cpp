@@ -66,7 +66,8 @@ protected:
         EXPECT_EQ(complaintsAboutPdf(file_), "");
     }
 
-    // The reader's picture against our own, in squares of ten dots: the greatest difference in a colour.
+    // Returns the greatest difference in a colour between a PDF reader's picture of the page and our own,
+    // averaged over squares of ten by ten pixels.
     int differenceFromBitmap(const std::function<void(DeviceContext&)>& draw) {
         print(1, draw);
         const BitmapPtr own = whitePaper(1200, 1200);
@@ -96,12 +97,12 @@ TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
         const char* found;
     } cases[] = {
         {u"Arial", u"Grüße (a\\b) Ελλάδα Россия", "Grüße (a\\b) Ελλάδα Россия"},
-        {u"Arial", u"a\u0301\u0323x", "a\u0301\u0323x"},  // three glyphs for one piece
+        {u"Arial", u"a\u0301\u0323x", "a\u0301\u0323x"},  // one cluster of three glyphs
         {u"Arial", u"שלום", "שלום"},
-        {u"Arial", u"x ☃ مرحبا", "مرحبا"},          // from another face
-        {u"Arial", u"أهلاً السلام", "أهلاً السلام"},  // two letters in one glyph, with a mark and without
+        {u"Arial", u"x ☃ مرحبا", "مرحبا"},          // from another font
+        {u"Arial", u"أهلاً السلام", "أهلاً السلام"},  // ligatures of two letters, with a mark and without
         {u"Arial", u"مَرْحَبًا", "مَرْحَبًا"},
-        {u"Arial", u"\u0E01\u0E02", "\u0E01\u0E02"},  // in no face
+        {u"Arial", u"\u0E01\u0E02", "\u0E01\u0E02"},  // in no installed font
         {u"Nimbus Roman", u"Compact outlines", "Compact outlines"},
         {u"Cantarell", u"Compact outlines, which vary on newer systems", "Compact outlines, which vary"},
     };
@@ -120,7 +121,7 @@ TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
         {u"مَرْحَبًا", "<064E>"},
         {u"رَبِّ", "<0628>"},
         {u"e\u0323\u0301e", "<0301>"},
-        {u"J\u0301a", "<0301>"},  // the mark has another form above capitals
+        {u"J\u0301a", "<0301>"},  // the font has another form of the mark above capitals
         {u"ນ້ຳ", "<0ECD>"}};       // a vowel that is drawn as a mark and a letter
     for (const auto& [word, mark] : cases) {
         print(1, [&](DeviceContext& context) { write(context, fontOf(u"Arial"), {100, 100}, word); });
@@ -145,14 +146,14 @@ TEST_F(PdfTargetTest, WordsFromRightToLeftShareAFontWithTheirBlanks) {
     EXPECT_EQ(file.find(" Tf"), file.rfind(" Tf")) << "for readers that turn round what one font shows";
 }
 
-TEST_F(PdfTargetTest, AFamilyThatIsThereInAnOlderFormatTooGetsItsUsableFiles) {
+TEST_F(PdfTargetTest, AFamilyInstalledInTwoFormatsUsesTheFilesThatPdfCanEmbed) {
     FontCatalogue::useFolders({"/usr/share/fonts/X11/Type1", "/usr/share/fonts/opentype/urw-base35"});
     print(1, [&](DeviceContext& context) { write(context, fontOf(u"Nimbus Roman"), {100, 100}, u"Text"); });
     EXPECT_THAT(runShell("pdffonts " + file_), HasSubstr("NimbusRoman-Regular"));
     SetUpTestSuite();
 }
 
-TEST_F(PdfTargetTest, AReadersPictureIsLikeOurOwn) {
+TEST_F(PdfTargetTest, PdfReadersShowWhatIsDrawnOnABitmap) {
     const std::pair<const char*, std::function<void(DeviceContext&)>> cases[] = {
         {"texts",
          [](DeviceContext& context) {
@@ -256,8 +257,8 @@ TEST_F(PdfTargetTest, PicturesGetTheFormThatSuitsThem) {
                   context.stretchPicture({800, 600, 900, 650}, code->toPacked());
               }),
               64);
-    // Photographs are packed as such, and what is finer than paper shows loses pixels, unless it is a code,
-    // which is there once for all sizes.
+    // Photographs remain JPEG. Pictures lose pixels that paper can't show, but codes such as bar codes keep
+    // them all and are stored once for all sizes.
     EXPECT_EQ(runShell("pdfimages -list " + file_ + " | tail -n +3 | awk '{print $4, $5, $8, $9, $10, $11}'"),
               "600 300 8 jpeg yes 3\n200 100 8 jpeg yes 4\n200 100 8 image yes 5\n600 300 1 image no 6\n"
               "600 300 1 image no 6\n");

@@ -20,7 +20,7 @@ std::vector<BYTE> bytesOf(const std::string& content) {
     return {content.begin(), content.end()};
 }
 
-// A red pixel left of a white one.
+// Returns a red pixel to the left of a white one.
 BitmapPtr redAndWhite() {
     BitmapPtr bitmap = whitePaper(2, 1);
     bitmap->row(0)[0] = 0xFFFF0000;
@@ -34,7 +34,7 @@ std::vector<BYTE> bitmapFile() {
     return file;
 }
 
-// With the header of 124 bytes, which tells of colour spaces, and its pixels further on.
+// Returns a file with a header of 124 bytes, which describes colour spaces, and a gap in front of the pixels.
 std::vector<BYTE> newerBitmapFile() {
     std::vector<BYTE> file = bitmapFile();
     file[10] = 14 + 124 + 2;
@@ -43,14 +43,14 @@ std::vector<BYTE> newerBitmapFile() {
     return file;
 }
 
-// With a header of 12 bytes and colours of three.
+// Returns a file with the oldest header, which has 12 bytes, and three bytes per colour.
 std::vector<BYTE> oldestBitmapFile() {
     return {'B', 'M', 0, 0, 0, 0, 0, 0, 0, 0, 32,  0,   0,   0,   12,   0, 0, 0,
             2,   0,   1, 0, 1, 0, 1, 0, 0, 0, 255, 255, 255, 255, 0x40, 0, 0, 0};
 }
 
-// Returns a bitmap with 32 bits for each pixel, of which the last eight are the opacity. The right pixel is
-// transparent. If `coverOfRed` is 0, all pixels have 0 there, as in files without opacity.
+// Returns a bitmap with 32 bits per pixel, the last eight for the opacity. The right pixel is transparent. If
+// `coverOfRed` is 0, all pixels have an opacity of 0, as in files that don't use it.
 std::vector<BYTE> coveringBitmapFile(BYTE coverOfRed) {
     std::vector<BYTE> file = newerBitmapFile();
     file[28] = 32;
@@ -63,7 +63,7 @@ std::vector<BYTE> coveringBitmapFile(BYTE coverOfRed) {
     return file;
 }
 
-// The part, which begins with its name, stands in front of the pixels.
+// Inserts `part`, a chunk that begins with its name, in front of the pixels.
 std::vector<BYTE> pngFile(std::string part = {}) {
     const TempFolder folder;
     redAndWhite()->writePng(folder.path("p.png").c_str());
@@ -78,19 +78,20 @@ std::vector<BYTE> pngFile(std::string part = {}) {
     return bytesOf(file);
 }
 
-// With as many dots across and down as a fax.
+// Returns a picture with a fax's resolution, which is half as high down as across.
 std::vector<BYTE> faxInPngFile() {
     return pngFile({"pHYs\0\0\x1F\x5F\0\0\x0F\x12\x01", 13});
 }
 
-// As a camera that was held like that notes it.
+// Returns a picture with a note of the camera's orientation.
 std::vector<BYTE> turnedPngFile(char orientation) {
     std::string notes("eXIfII\x2A\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0_\0\0\0\0\0\0\0", 30);
     notes[notes.find('_')] = orientation;
     return pngFile(notes);
 }
 
-// Two pixels, uncompressed, 300 dots an inch. The left one is black in a scan, which has one bit for each.
+// Returns two uncompressed pixels at 300 dots per inch. A scan has one bit per pixel, and its left pixel is
+// black.
 std::vector<BYTE> tiffFile(unsigned orientation = 1, bool isScan = false) {
     std::vector<BYTE> file{'I', 'I', 42, 0, 8, 0, 0, 0};
     const auto put16 = [&](unsigned value) {
@@ -140,7 +141,7 @@ TEST(PictureDecoder, ShowsColoursOfPngFilesAsDarkAsTheyAre) {
         "\x89\x50\x4E\x47\x0D\x0A\x1A\x0A\x00\x00\x00\x0D\x49\x48\x44\x52\x00\x00\x00\x01\x00\x00\x00\x01"
         "\x08\x06\x00\x00\x00\x1F\x15\xC4\x89\x00\x00\x00\x0D\x49\x44\x41\x54\x78\xDA\x63\xF8\xCF\xC0\xD0"
         "\x00\x00\x04\x81\x01\x80\xF3\x0B\xDC\xA0\x00\x00\x00\x00\x49\x45\x4E\x44\xAE\x42\x60\x82";
-    // In 16 bits, which doesn't make it light.
+    // A grey with 16 bits must not be taken for linear light, which would make it lighter.
     constexpr char grey[] =
         "\x89\x50\x4E\x47\x0D\x0A\x1A\x0A\x00\x00\x00\x0D\x49\x48\x44\x52\x00\x00\x00\x01\x00\x00\x00\x01"
         "\x10\x00\x00\x00\x00\x6A\xEE\x47\x16\x00\x00\x00\x0B\x49\x44\x41\x54\x78\xDA\x63\xA8\xAF\x07\x00"
@@ -167,7 +168,7 @@ TEST(PictureDecoder, ReadsInterlacedPngFilesOf16BitsLineByLine) {
     }
 }
 
-TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {
+TEST(PictureDecoder, TurnsPhotographsUpright) {
     const struct {
         std::vector<BYTE> file;
         SIZE size;
@@ -189,7 +190,7 @@ TEST(PictureDecoder, TurnsPhotographsAsTheyWereSeen) {
     }
 }
 
-TEST(PictureDecoder, JoinsThePixelsOfPhotographsWhereFewAreEnough) {
+TEST(PictureDecoder, ReducesPhotographsIfFewerPixelsAreEnough) {
     const struct {
         char orientation;
         SIZE enough;
@@ -202,7 +203,7 @@ TEST(PictureDecoder, JoinsThePixelsOfPhotographsWhereFewAreEnough) {
         const BitmapPtr bitmap = Bitmap::fromPacked(picture.bitmap->bytes());
         EXPECT_EQ((SIZE{bitmap->width(), bitmap->height()}), c.size);
         EXPECT_EQ(bitmap->pixel(0, 0), rgb(255, 0, 0));
-        // The file has more than is shown.
+        // The JPEG file isn't kept, because it has more pixels than the reduced picture.
         EXPECT_TRUE(picture.jpeg->file.empty());
     }
 }
@@ -255,10 +256,10 @@ TEST(PictureDecoder, NamesItsFailures) {
     std::vector<BYTE> huge = pngFile();
     huge[18] = 0x40;  // 16386 pixels wide and high, in a few bytes
     huge[22] = 0x40;
-    // With a wrong checksum, nobody would look at them.
+    // Corrects the checksum, because a wrong one would have the file rejected before its size matters.
     storeBig(&huge[29], static_cast<DWORD>(::crc32(0, &huge[12], 17)));
     EXPECT_EQ(decodePicture(huge).failure, PictureFailure::damaged);
-    // 32768 pixels high, however few are wanted.
+    // A height of 32768 pixels is too large even if only a small picture is wanted.
     std::vector<BYTE> high = inkedJpegFile();
     constexpr BYTE frame[] = {0xFF, 0xC0};
     *(std::ranges::search(high, frame).begin() + 5) = 0x80;
@@ -277,7 +278,7 @@ TEST(PictureDecoder, SurvivesDamagedFiles) {
             if (picture.bitmap) Bitmap::fromPacked(picture.bitmap->bytes());
         }
     }
-    // Parts of a camera in such numbers must not take minutes.
+    // A photograph with 200,000 notes of its camera must not take minutes.
     std::vector<BYTE> many = photograph(6);
     const std::vector<BYTE> part(many.begin() + 2, many.begin() + 38);
     std::vector<BYTE> parts;
@@ -299,7 +300,7 @@ TEST(PngFiles, HaveTheSameDotsInAsFewBitsAsTheirColoursNeed) {
         SCOPED_TRACE(c.colours);
         const BitmapPtr bitmap = Bitmap::create(101, 70);
         for (LONG i = 0; i < 101 * 70; ++i) {
-            // What is above a colour's 24 bits means nothing.
+            // Puts random bits above a colour's 24 bits, which must be ignored.
             bitmap->row(i / 101)[i % 101] =
                 static_cast<DWORD>(i / 3 * 7 % c.colours) * 0x01050301 ^ static_cast<DWORD>(i) << 24;
         }
@@ -319,7 +320,7 @@ TEST(PackedBitmaps, ReadEveryDepthAndCompression) {
     struct Case {
         WORD bits;
         DWORD compression;
-        std::vector<BYTE> behind;  // masks, colours and pixels
+        std::vector<BYTE> behind;  // the masks, colours and pixels after the header
     };
     const std::vector<BYTE> blackAndWhite{0, 0, 0, 0, 255, 255, 255, 0};
     const auto with = [&](std::vector<BYTE> pixels) {
@@ -362,7 +363,7 @@ TEST(PackedBitmaps, KeepRunsInsideTheirRows) {
     header.biClrUsed = 1;
     std::vector<BYTE> packed(sizeof header + 4);
     std::memcpy(packed.data(), &header, sizeof header);
-    // To the right again and again, as far as a number reaches.
+    // Moves to the right until the position would exceed the largest number, then draws a pixel.
     for (int i = 0; i <= 0x7FFFFFFF / 255; ++i) packed.insert(packed.end(), {0, 2, 255, 0});
     packed.insert(packed.end(), {1, 0, 0, 1});
     const BitmapPtr bitmap = Bitmap::fromPacked(packed);

@@ -21,7 +21,7 @@ protected:
     PrintersTest() { profile::setFile(folder_.text("settings")); }
     ~PrintersTest() override { profile::setFile({}); }
 
-    // Whether the printer has taken it.
+    // Prints a page and returns whether the printer has accepted it.
     static bool print(const DeviceContextPtr& context, TextView title, TextView file = {}) {
         if (!context || !context->startJob(title, file) || !context->startPage()) return false;
         context->fillRect({0, 0, 600, 600}, {});
@@ -66,7 +66,7 @@ TEST_F(PrintersTest, GetJobsWithTheirOptions) {
     settings.dmPrintQuality = -1;
     DeviceContextPtr context = createPrinterContext(u"Floor 2", {}, &settings, PrinterUse::print);
     ASSERT_TRUE(context);
-    // The printer's own paper, turned to the left with its edges.
+    // The settings name no paper, so the printer's own is used, turned to landscape with its margins.
     EXPECT_EQ(context->device().physicalSize, (SIZE{7016, 4961}));
     EXPECT_EQ(context->device().printableOffset, (POINT{300, 60}));
     EXPECT_EQ(context->device().printableSize, (SIZE{7016 - 300 - 120, 4961 - 60 - 180}));
@@ -84,7 +84,8 @@ TEST_F(PrintersTest, GetJobsWithTheirOptions) {
     EXPECT_TRUE(job.document.starts_with("%PDF-"));
     EXPECT_NE(job.document.find("%%EOF"), std::string::npos);
 
-    // Into a file when the job names one; and nobody asks the printer about itself again and again.
+    // A job that names a file is written there instead of being sent, and the printer is asked about itself
+    // only once.
     EXPECT_TRUE(print(context, u"Sales", folder_.text("out.pdf")));
     EXPECT_TRUE(folder_.read("out.pdf").starts_with("%PDF-"));
     EXPECT_EQ(peer_.takeJob().operation, TestPrinter::none);
@@ -92,7 +93,7 @@ TEST_F(PrintersTest, GetJobsWithTheirOptions) {
     EXPECT_EQ(peer_.questions(), 1);
 }
 
-TEST_F(PrintersTest, AreAskedForTheirTraysByTheNamesThatTheyHave) {
+TEST_F(PrintersTest, AreAskedForTraysByTheirOwnNames) {
     ASSERT_TRUE(profile::write(u"devices", u"Floor 2", u"Driver," + peer_.port()));
     constexpr std::int16_t upper = 1, lower = 2, middle = 3, manual = 4;
     for (const auto& [source, name] :
@@ -123,7 +124,7 @@ TEST_F(PrintersTest, AreGivenUpWhenTheyMisbehave) {
     const auto body = [](const std::string& text) {
         return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(text.size()) + "\r\n\r\n" + text;
     };
-    // Each collection holds the next one.
+    // Nests 50,000 collections, which must not overflow the stack.
     std::string nested("\2\0\0\0\0\0\0\1\4\x34\0\1c\0\0", 15);
     for (int depth = 0; depth < 50'000; ++depth) nested += std::string("\x4A\0\0\0\1m\x34\0\0\0\0", 11);
     const struct {
@@ -137,7 +138,7 @@ TEST_F(PrintersTest, AreGivenUpWhenTheyMisbehave) {
         {"HTTP/1.1 200 OK\r\nNote: " + std::string(1000, 'x'), true},
     };
     const auto ask = [](const CString& port) { return printerAt(port).name; };
-    // All at once: those that are slow hold up nobody else.
+    // Asks all printers at once, because a slow one must not delay the others.
     std::vector<std::unique_ptr<TestPrinter>> peers;
     std::vector<std::future<CString>> answers;
     for (const auto& [answer, slowly] : cases) {
@@ -153,9 +154,9 @@ TEST_F(PrintersTest, AreGivenUpWhenTheyMisbehave) {
     EXPECT_EQ(brokenPipe.sa_handler, SIG_DFL) << "the host's matter";
 }
 
-TEST_F(PrintersTest, AreAlsoThePrintSystemsQueues) {
+TEST_F(PrintersTest, IncludeThePrintSystemsQueues) {
     const ChangedVariable server("CUPS_SERVER", peer_.server());
-    // Each thread looks for the print system when it first needs it.
+    // Uses a new thread, because each thread looks for the print system only once.
     std::thread([&] {
         const std::optional<PrintDevice> queue = findPrintDevice(u"office");
         ASSERT_TRUE(queue);

@@ -24,7 +24,7 @@ class Replacement : public testing::Test {
 protected:
     TempFolder folder;
 
-    // An errno value.
+    // Replaces `target` by a file with `content` and returns an errno value.
     static int put(const std::string& target, std::string_view content) {
         ReplacementFile file;
         int error = file.create(target);
@@ -41,7 +41,7 @@ protected:
     }
 };
 
-TEST_F(Replacement, TakesThePlaceWithItsRightsAndLeavesLinks) {
+TEST_F(Replacement, KeepsPermissionsAndLinks) {
     folder.write("old", "old");
     ::chmod(folder.path("old").c_str(), 0640);
     const bool isRoot = ::geteuid() == 0;
@@ -69,7 +69,7 @@ TEST_F(Replacement, TakesThePlaceWithItsRightsAndLeavesLinks) {
     EXPECT_EQ(countFiles(), 5);
 }
 
-TEST_F(Replacement, AsksTheFileAndNotOnlyItsFolder) {
+TEST_F(Replacement, RespectsThePermissionsAndLocksOfTheFile) {
     const auto becomeUser = [isRoot = ::geteuid() == 0](uid_t user) {
         ASSERT_TRUE(!isRoot || ::seteuid(user) == 0);
     };
@@ -89,7 +89,7 @@ TEST_F(Replacement, AsksTheFileAndNotOnlyItsFolder) {
             ::close(reader.descriptor);
             EXPECT_EQ(put(folder.path("open"), "new"), 0);
             EXPECT_EQ(put(folder.path("another"), "new"), EACCES);
-            // The new bytes are complete, and only the target has no room for them.
+            // The new file is complete, but the target can't grow to its length, as on a full disk.
             const std::string longer(5000, 'b');
             ReplacementFile late;
             EXPECT_EQ(late.create(folder.path("open")), 0);
@@ -106,7 +106,7 @@ TEST_F(Replacement, AsksTheFileAndNotOnlyItsFolder) {
     EXPECT_EQ(countFiles(), 2);
 }
 
-TEST_F(Replacement, NeedsNoRightToMakeLinks) {
+TEST_F(Replacement, WorksWhereLinksAreForbidden) {
     folder.write("old", "old");
     const pid_t child = ::fork();
     if (child == 0) {
@@ -130,7 +130,7 @@ TEST_F(Replacement, NeedsNoRightToMakeLinks) {
     EXPECT_EQ(countFiles(), 2);
 }
 
-TEST_F(Replacement, GoesOnWithAnOpenStream) {
+TEST_F(Replacement, AppendsToAnOpenStream) {
     folder.write("out", "before|");
     const std::string path = folder.path("out");
     const int stream = ::open(path.c_str(), O_WRONLY | O_APPEND), input = ::open(path.c_str(), O_RDONLY);
@@ -146,7 +146,7 @@ TEST_F(Replacement, GoesOnWithAnOpenStream) {
     ::close(input);
 }
 
-TEST_F(Replacement, GoesIntoDevicesAndPipes) {
+TEST_F(Replacement, WritesIntoDevicesAndPipes) {
     EXPECT_EQ(put("/dev/null", "new"), 0);
     EXPECT_EQ(put("/dev/full", "new"), ENOSPC);
     EXPECT_TRUE(std::filesystem::is_character_file("/dev/full"));

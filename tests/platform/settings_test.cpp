@@ -63,7 +63,7 @@ TEST_F(Settings, profileKeepsWhatIsWritten) {
     EXPECT_TRUE(profile::write(u"Options", {}, {}));
     EXPECT_FALSE(profile::text(u"Options", odd));
 
-    // A folder that isn't there, and a file that can't be read.
+    // Settings in a missing folder or an unreadable file have no values and can't be written.
     for (const TextView path : {u"/proc/none/profile.ini", u"/proc/self"}) {
         profile::setFile(path);
         EXPECT_FALSE(profile::text(u"Options", u"Name"));
@@ -113,7 +113,7 @@ TEST_F(Settings, writersDoNotUndoEachOther) {
     std::vector<std::thread> writers;
     for (char16_t name = u'a'; name < u'e'; ++name) {
         writers.emplace_back([&, name] {
-            // A file object each, as processes have.
+            // Gives each thread a file object of its own, as separate processes would have.
             SettingsFile file(path);
             for (DWORD i = 1; i <= 20; ++i) file.write(u"s", TextView(&name, 1), i);
         });

@@ -83,7 +83,7 @@ TEST_F(ShareLocks, truncateOnlyWhenGranted) {
 TEST_F(ShareLocks, waitForAFileServerThatHasLeasedTheFile) {
     static int leased;
     leased = open(path_.c_str(), O_RDWR | O_CREAT, 0600);
-    struct sigaction former, givingWay{};  // interrupts the wait, as a handler without SA_RESTART does
+    struct sigaction former, givingWay{};  // without SA_RESTART, so the signal interrupts the wait
     givingWay.sa_handler = [](int) { fcntl(leased, F_SETLEASE, F_UNLCK); };
     sigaction(SIGIO, &givingWay, &former);
     bool isLeased = true;

@@ -1,4 +1,4 @@
-// Compound files that somebody else has damaged, and saves that end in their midst.
+// Damaged compound files, and saves that are interrupted.
 #include <sys/ptrace.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -15,7 +15,7 @@
 namespace varnock {
 namespace {
 
-// Short and long streams in both kinds of sectors, and a storage.
+// Writes a storage, and short and long streams, which a file keeps in sectors of different sizes.
 void fill(IStorage& root, char letter) {
     ASSERT_EQ(writeStream(root, u"short", std::string(200, letter)), S_OK);
     ASSERT_EQ(writeStream(root, u"long", std::string(9000, letter)), S_OK);
@@ -68,7 +68,7 @@ TEST_F(DamagedStorage, GivesAnErrorOrASoundResult) {
     std::minstd_rand numbers(3);
     constexpr BYTE values[] = {0x00, 0x01, 0x7F, 0xFE, 0xFF};
     for (std::size_t place = 0; place < good.size(); ++place) {
-        // The streams' own bytes say nothing about the file.
+        // Skips the contents of streams, because they don't affect the structure of the file.
         if (good[place] == 'a') continue;
         std::string altered = good;
         altered[place] = static_cast<char>(values[numbers() % std::size(values)]);
@@ -77,7 +77,7 @@ TEST_F(DamagedStorage, GivesAnErrorOrASoundResult) {
     for (int round = 0; round < 500; ++round) {
         std::string altered = good;
         for (int change = 0; change < 8; ++change) {
-            // Whole numbers at the places where numbers stand.
+            // Replaces whole numbers, which the file has at multiples of four bytes.
             const std::size_t place = numbers() % (good.size() / 4) * 4;
             const DWORD value = numbers() % 3 ? numbers() % 40 : 0xFFFFFFFE;
             std::memcpy(altered.data() + place, &value, sizeof value);
@@ -99,7 +99,7 @@ TEST_F(DamagedStorage, ASaveThatIsKilledLeavesAWholeFile) {
             ::raise(SIGSTOP);
             _exit(succeeded(root->Commit(commitDefault)) ? 0 : 1);
         }
-        // Each system call stops the child before it and after it; what is on the disk only changes between.
+        // The child stops before and after each system call, so all states of the disk are seen.
         int status = 0;
         ASSERT_EQ(::waitpid(child, &status, 0), child);
         for (int stop = 0; stop < step && WIFSTOPPED(status); ++stop) {

@@ -83,7 +83,7 @@ TEST_F(Storage, IsReadAndWrittenByOtherPrograms) {
     EXPECT_EQ(contentsOf(*root), (Contents{{"short", "short text"}, {"long", large}}));
 }
 
-// Random changes to a file and to a map of strings.
+// Makes the same random changes to a file and to a map of strings, which must remain equal.
 TEST_F(Storage, HoldsWhatWasWritten) {
     std::minstd_rand numbers(7);
     const auto below = [&](std::size_t limit) { return (numbers() >> 4) % limit; };
@@ -268,7 +268,8 @@ TEST_F(Storage, OpenersKeepToEachOthersShareModes) {
     EXPECT_EQ(StgCreateDocfile(path, newFile, second.out()), STG_E_LOCKVIOLATION);
     EXPECT_EQ(StgOpenStorage(path, ownRead, second.out()), STG_E_LOCKVIOLATION);
 
-    // A reader keeps the state that it opened, and the writer's hold outlives the replacing of the file.
+    // A reader still sees the state that it opened, and the writer keeps its lock even though its commit has
+    // replaced the file.
     const auto reader = open(stgm::read | stgm::shareDenyNone);
     writeStream(*first, u"text", "2");
     ASSERT_EQ(first->Commit(commitDefault), S_OK);
@@ -284,8 +285,9 @@ TEST_F(Storage, OpenersKeepToEachOthersShareModes) {
     EXPECT_EQ(contentOf(*open(ownRead | stgm::shareDenyNone), u"text"), "3");
 }
 
-// There is no file yet that the later one could have been kept from.
-TEST_F(Storage, TwoWhoMakeTheSameFileTakeTurns) {
+// Two writers can create the same file as long as it doesn't exist. The second commit waits until the first
+// writer has closed the file.
+TEST_F(Storage, TwoWritersThatCreateTheSameFileTakeTurns) {
     constexpr DWORD saving = stgm::create | stgm::readWrite | stgm::shareDenyWrite | stgm::transacted;
     const auto later = create(saving);
     auto first = create(saving);
@@ -299,7 +301,7 @@ TEST_F(Storage, TwoWhoMakeTheSameFileTakeTurns) {
     EXPECT_EQ(contentOf(*open(stgm::read | stgm::shareDenyNone), u"text"), "later");
 }
 
-TEST_F(Storage, AFileThatIsMadeAnewReplacesWhateverIsThereByThen) {
+TEST_F(Storage, ANewFileReplacesOneThatWasCreatedMeanwhile) {
     create();
     constexpr DWORD saving = stgm::create | stgm::readWrite | stgm::shareDenyNone | stgm::transacted;
     const auto first = create(saving), second = create(saving);
@@ -337,11 +339,11 @@ TEST_F(Storage, AnswersWhyAFileCannotBeOpened) {
     }
 }
 
-TEST_F(Storage, TakesNoFileThatCannotBeReadForOneOfAnotherForm) {
+TEST_F(Storage, AnUnreadableFileIsNotTakenForAnotherFormat) {
     EXPECT_TRUE(failed(StgIsStorageFile(u"/proc/self/mem")));
 }
 
-TEST_F(Storage, TellsADamagedStreamFromOneThatTheMachineFailsToRead) {
+TEST_F(Storage, TellsADamagedStreamFromAFailureOfTheDisk) {
     const Contents expected{{"small", "text"}, {"large", someBytes(9000)}, {"damaged", someBytes(9000)}};
     {
         const auto root = create();

@@ -83,7 +83,7 @@ TEST(MessageQueue, sendersWaitForTheAnswer) {
     EXPECT_FALSE(receiver->answers) << "nobody waits on another thread";
     std::optional<WordParam> answer, dropped = 0;
     std::thread sender([&] {
-        // The sender answers meanwhile.
+        // Receives a question from the receiver, which the sender answers while it waits for its own answer.
         Doubler back;
         receiver->asked = &back;
         answer = receiver->send(0, 5);
@@ -137,7 +137,7 @@ struct ExitLog {
     }
 };
 
-TEST(ThreadExit, callsTheLatestFirstAndNothingCancelled) {
+TEST(ThreadExit, callsHandlersInReverseOrderWithoutCancelledOnes) {
     std::vector<char> order;
     ExitLog a{&order, 'a'}, b{&order, 'b'}, c{&order, 'c'};
     CEvent registered, cancelled;
@@ -153,7 +153,7 @@ TEST(ThreadExit, callsTheLatestFirstAndNothingCancelled) {
     EXPECT_EQ(order, (std::vector<char>{'c', 'a'}));
 }
 
-TEST(ThreadExit, cancellingWaitsForACallUnderWay) {
+TEST(ThreadExit, cancellingWaitsForARunningHandler) {
     struct Slow {
         CEvent begun;
         std::atomic<bool> over{false};
