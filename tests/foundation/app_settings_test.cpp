@@ -40,7 +40,7 @@ TEST(AppSettings, comeFromTheMachineAndTheUser) {
     EXPECT_EQ(getAppProfileInt(u"Options", u"Count", -3), -3);
     EXPECT_TRUE(writeAppProfileString(u"Options", u"Count", u"-12"));
     EXPECT_EQ(getAppProfileInt(u"Options", u"Count", 0), -12);
-    // Each application has its own.
+    // Each application has a profile of its own.
     EXPECT_EQ(getProfileStringLocked(u"Options", u"Count", u"none"), u"none");
     application.setProfileName(u"Designer");
     EXPECT_EQ(getAppProfileString(u"Options", u"Count", u"none"), u"none");

@@ -49,7 +49,7 @@ TEST_F(ResourceModules, areSearchedByLanguage) {
     struct Case {
         std::vector<const char*> present;
         LANGID host, language;
-        const char* expected;  // null: none
+        const char* expected;  // null if no module is found
         LANGID expectedLanguage;
     };
     const Case cases[] = {

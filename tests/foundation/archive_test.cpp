@@ -44,7 +44,7 @@ namespace {
 using Bytes = std::vector<BYTE>;
 using Cause = CArchiveException::Cause;
 
-// The parts of hand-made archives.
+// Joins parts of an archive, which the functions below make.
 Bytes operator+(Bytes a, const Bytes& b) {
     a.insert(a.end(), b.begin(), b.end());
     return a;
@@ -61,7 +61,8 @@ Bytes narrow(std::string_view text) {
 }
 const Bytes none = word(0);
 
-// Class 1, object 2; its child is object 3 and points back to its owner.
+// An object whose child points back to it. An archive numbers classes and objects together: the class is 1,
+// the object 2 and its child 3.
 const Bytes graph = newClass("ArchivedNode") + word(0x0501) + word(7) +
                     Bytes{0xFF, 0xFE, 0xFF, 2, 'a', 0, 0xAC, 0x20} + word(0x8001) + word(0x0500) +
                     word(0xFFFE) + narrow("\xC4rger") + none + word(2) + word(3) + word(1);
@@ -118,8 +119,9 @@ TEST_F(Archive, ReadsAGraphOfObjects) {
     EXPECT_TRUE(archive->takeOrphans().empty());
 }
 
-TEST_F(Archive, PassesOverWhatNobodyReads) {
-    // Beginnings of the class's record, across the ends of the buffer.
+TEST_F(Archive, SkipsUnreadBytes) {
+    // The unread bytes have different lengths, so that the name of the class also lies across the end of the
+    // buffer.
     for (const std::size_t length : {0, 1, 120, 127, 300}) {
         Bytes unread(length, 0xFF);
         CArchive& in = load(unread + newClass("ArchivedStrange") + newClass("ArchivedStranger") + word(7));
@@ -130,7 +132,7 @@ TEST_F(Archive, PassesOverWhatNobodyReads) {
     }
 }
 
-TEST_F(Archive, RefusesWhatIsNoSoundGraph) {
+TEST_F(Archive, RefusesInvalidGraphs) {
     const Bytes start = newClass("ArchivedNode") + word(0x0500) + word(1) + narrow("");
     const Bytes sibling = word(0x8001) + word(0x0500) + word(1) + narrow("");
     struct Case {
@@ -163,7 +165,7 @@ TEST_F(Archive, RefusesWhatIsNoSoundGraph) {
     EXPECT_EQ(loadNode(deep).value(), archiveError(Cause::generic)) << "nested without end";
 }
 
-TEST_F(Archive, RaisesFailuresThatNobodyRecorded) {
+TEST_F(Archive, ThrowsForErrorsThatWereOnlyReturned) {
     struct Failing : CZCOMObject {
         ErrorNumber serializeArchive(CArchive&) override { return errors::wrongVersion; }
     };

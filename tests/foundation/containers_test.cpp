@@ -127,7 +127,7 @@ TEST(IndexedLists, GrowAndShrinkByRowsAndColumns) {
     EXPECT_EQ(list.getColumnCount(), 0);
 }
 
-TEST(OptionMaps, TravelThroughArchives) {
+TEST(OptionMaps, AreSavedAndLoadedInArchives) {
     CZMapDWordToDWord options;
     options.setAt(0x20002, 7);
     options.setAt(18, 0xFFFFFFFF);

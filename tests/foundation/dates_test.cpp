@@ -122,12 +122,12 @@ TEST(DatePeriods, TimesAndBothTogether) {
     EXPECT_EQ(compareDateTimesAtPrecision(day, 59, day + 9, 1, 12), 0);
 }
 
-TEST(DateRanges, StandAroundTheGivenDay) {
+TEST(DateRanges, DependOnTheGivenDay) {
     struct Case {
         DateRange range;
         LONG firstYear, firstMonth, firstDay, lastYear, lastMonth, lastDay;
     };
-    // A Sunday.
+    // This day is a Sunday.
     const LONG today = makeDayNumber(2004, 2, 29);
     const Case cases[] = {
         {DateRange::weekToDateFromSunday, 2004, 2, 29, 2004, 2, 29},

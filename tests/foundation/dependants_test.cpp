@@ -11,7 +11,7 @@ namespace {
 
 class Sender : public CZObjectWithDependencies {};
 
-// Writes its name into a common log, then does what the test wants.
+// Writes its name into a log that all listeners share, then calls `onUpdate`.
 class Listener : public CZObject {
 public:
     Listener(std::string& log, char name) : log_(log), name_(name) {}
@@ -44,7 +44,7 @@ struct Dependants : testing::Test {
 
 }  // namespace
 
-TEST_F(Dependants, AreToldFromTheLastToTheFirstAsOftenAsTheyRegistered) {
+TEST_F(Dependants, AreNotifiedFromTheLastToTheFirstAsOftenAsTheyRegistered) {
     for (Listener* listener : {a.get(), b.get(), a.get(), c.get()}) sender->addDependant(listener);
     EXPECT_EQ(told(), "caba");
     EXPECT_TRUE(sender->removeDependant(a.get()));
@@ -55,7 +55,7 @@ TEST_F(Dependants, AreToldFromTheLastToTheFirstAsOftenAsTheyRegistered) {
     EXPECT_EQ(sender->dependantCount(), 2u);
 }
 
-TEST_F(Dependants, LeaveWhenTheyOrTheSenderEnd) {
+TEST_F(Dependants, AreRemovedWhenTheyOrTheSenderEnd) {
     Sender other;
     for (Listener* listener : {a.get(), b.get(), c.get()}) {
         sender->addDependant(listener);
@@ -68,7 +68,7 @@ TEST_F(Dependants, LeaveWhenTheyOrTheSenderEnd) {
     EXPECT_EQ(log, "caca");
 }
 
-TEST_F(Dependants, MayLeaveJoinAndDieWhileTheyAreTold) {
+TEST_F(Dependants, MayBeAddedRemovedAndDeletedDuringANotification) {
     for (Listener* listener : {a.get(), b.get(), c.get()}) sender->addDependant(listener);
     Listener late(log, 'd');
     c->onUpdate = [&](Sender* from) {
@@ -79,7 +79,7 @@ TEST_F(Dependants, MayLeaveJoinAndDieWhileTheyAreTold) {
     EXPECT_EQ(told(), "ca");
     EXPECT_EQ(told(), "da");
 
-    // The sender dies inside a notification that runs inside another.
+    // The sender is deleted during a notification that another notification has caused.
     late.onUpdate = [&](Sender* from) {
         late.onUpdate = [&](Sender*) { sender.reset(); };
         from->notifyDependants(hint::deleted);
@@ -88,7 +88,7 @@ TEST_F(Dependants, MayLeaveJoinAndDieWhileTheyAreTold) {
     EXPECT_EQ(sender, nullptr);
 }
 
-TEST_F(Dependants, CanBePointersThatEndWithTheirObject) {
+TEST_F(Dependants, CanBePointersThatBecomeNullWithTheirObject) {
     ObservedPtr<Sender> pointer(sender.get());
     std::vector<ObservedPtr<Sender>> copies(3, pointer);
     copies.erase(copies.begin());
@@ -102,7 +102,7 @@ TEST_F(Dependants, CanBePointersThatEndWithTheirObject) {
     EXPECT_FALSE(copies[0]);
 }
 
-TEST_F(Dependants, StayWithTheObjectThatTheyRegisteredWith) {
+TEST_F(Dependants, AreNotCopiedWithTheSender) {
     sender->addDependant(a.get());
     Sender copy(*sender);
     copy = *sender;

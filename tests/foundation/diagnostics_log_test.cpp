@@ -45,7 +45,7 @@ protected:
         loadDiagnosticsSettings();
         lines_.clear();
     }
-    // The fields that were written, without thread, event and times.
+    // Returns the logged fields without thread, event and times.
     std::string fields() const {
         return std::regex_replace(lines_,
                                   std::regex("Thread: 0x[0-9a-f]+\t Event: Opening a report {20}(.{30}): "
@@ -89,7 +89,7 @@ TEST_F(Diagnostics, writesWhatTheSettingsAsk) {
         }
         EXPECT_EQ(fields(), each.expected) << each.destinations << each.position << each.errorsOnly;
     }
-    // 0 is no position: the former one stays.
+    // 0 isn't a valid position, so the former one remains.
     configure(2, 0, 0);
     EXPECT_EQ(DiagnosticsLog::instance().position(), 2u);
 }
@@ -100,7 +100,7 @@ public:
     CString headerLine() const override { return u"header\n"; }
 };
 
-TEST_F(Diagnostics, logFileStartsAfreshAndFollowsNoLink) {
+TEST_F(Diagnostics, logFileIsReplacedAndFollowsNoLink) {
     const ChangedVariable forFiles("TMPDIR", folder_.path());
     const std::string name = "foundation_tests.word.Calls.log";
     folder_.write(name, "old text that is longer");
@@ -118,7 +118,7 @@ TEST_F(Diagnostics, logFileStartsAfreshAndFollowsNoLink) {
     linked.appendToFile(u"one\n");
     EXPECT_EQ(folder_.read("precious"), "kept");
 
-    // Another user was first.
+    // If the log file belongs to another user, the log goes to a file with the user's number.
     if (::geteuid() != 0) return;
     ASSERT_EQ(::chown(folder_.path(name).c_str(), 65534, 65534), 0);
     OneLineLog own(u"word", u"Calls");

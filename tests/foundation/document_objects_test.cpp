@@ -30,7 +30,7 @@ protected:
     }
     void TearDown() override { registry::setFile({}); }
 
-    // Both classes are there; files of notes belong to one of them.
+    // Registers two classes of notes and chooses the one that opens files of notes.
     void serveNoteFilesBy(int number) {
         const auto id = [](int n) {
             return "{0000000" + std::to_string(n) + "-0001-0001-6E6F-746500000000}";
@@ -59,7 +59,7 @@ protected:
     static LONG length(const CZOleItem& item) { return item.picture().extent.cx - 1; }
 };
 
-TEST_F(DocumentObjects, AreRunChangedSavedAndReadAgain) {
+TEST_F(DocumentObjects, CanBeRunChangedSavedAndLoaded) {
     CZOleItem& made = addNote();
     EXPECT_TRUE(made.activate());
     EXPECT_EQ(length(made), 1) << "the picture follows the object";
@@ -82,7 +82,7 @@ TEST_F(DocumentObjects, AreRunChangedSavedAndReadAgain) {
     EXPECT_TRUE(item.activate());
     EXPECT_EQ(item.reloadObject(), errors::none);
     EXPECT_EQ(length(item), 2);
-    // A program that ends by itself leaves its changes with the report.
+    // If the program of an object ends by itself, its changes remain in the report.
     EXPECT_TRUE(item.activate());
     EXPECT_TRUE(item.activate(1));
     EXPECT_FALSE(item.isRunning());
@@ -96,7 +96,7 @@ TEST_F(DocumentObjects, AreRunChangedSavedAndReadAgain) {
     EXPECT_FALSE(item.isRunning());
 }
 
-TEST_F(DocumentObjects, StayWholeInAContainersStorage) {
+TEST_F(DocumentObjects, AreSavedWithAReportInsideAnotherFile) {
     CZOleItem& item = addNote();
     CountedPtr<IStorage> own, other;
     ASSERT_EQ(StgCreateDocfile({}, stgm::create | stgm::transacted | stgm::readWrite, own.out()), S_OK);
@@ -171,7 +171,8 @@ TEST_F(DocumentObjects, LinksMayNameAPartOfAFile) {
     };
     const CString path = folder.write("a.note", "four");
     LinkSource source = linkToFile(path);
-    // "!" in narrow text, then "part" in both widths.
+    // The name of the part, in the form that links use: "!" as narrow text, then "part" as narrow and as wide
+    // text.
     const BYTE delimiter[]{2, 0, 0, 0, '!', 0};
     const BYTE part[]{13, 0, 0, 0, 'p', 'a', 'r', 't', 0, 'p', 0, 'a', 0, 'r', 0, 't', 0};
     const BYTE count[]{2, 0, 0, 0};
@@ -294,7 +295,7 @@ TEST_F(DocumentObjects, AreChangedByCommands) {
     setObjectDialogs(former);
 }
 
-TEST_F(DocumentObjects, AreGivenUpWhenTheSystemEnds) {
+TEST_F(DocumentObjects, CannotBeSavedWhileTheSystemShutsDown) {
     struct SystemEnd : MessageReceiver {
         explicit SystemEnd(CZDoc& asked) : document(asked) {}
         WordParam onMessage(DWORD, WordParam, WordParam) override { return document.saveModified(); }

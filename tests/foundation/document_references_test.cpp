@@ -1,4 +1,4 @@
-// What hosts hold of a report, and the names of its objects.
+// References that hosts keep to the objects of a report, and the names of these objects.
 #include <gmock/gmock.h>
 
 #include "foundation/automation/named_object.h"
@@ -55,7 +55,7 @@ public:
     static inline int alive = 0;
 };
 
-TEST(DocumentReferences, AHostsHoldOnASectionKeepsTheReport) {
+TEST(DocumentReferences, AReferenceToASectionKeepsTheReportAlive) {
     CountedPtr<Report> report(new Report);
     report->sections.push_back(std::make_unique<Section>(*report));
     CountedPtr<ISection> held;
@@ -89,7 +89,7 @@ TEST(DocumentReferences, NamesBelongToOneObject) {
     EXPECT_TRUE(second.setName(u"Totals"));
 }
 
-TEST(DocumentReferences, MadeNamesHaveTheFirstFreeNumber) {
+TEST(DocumentReferences, DefaultNamesHaveTheFirstFreeNumber) {
     const CountedPtr<CZDoc> report(new Report);
     std::vector<std::unique_ptr<Section>> sections;
     const auto addName = [&] {

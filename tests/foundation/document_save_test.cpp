@@ -1,4 +1,5 @@
-// Saving under a report's own name: whatever happens, a whole old or a whole new report stands there.
+// Saving a report over its own file: whatever happens, the file contains either the complete old report or
+// the complete new one.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -36,7 +37,8 @@ protected:
         bool doSaveCopy(TextView target, bool, DWORD flags) override { return saveDocument(target, flags); }
     };
 
-    // The text, the data and the subreport say the same.
+    // Puts `letter` into the text, the data and the subreport, so that a mixture of two saves would be
+    // noticed.
     static void fill(NoteDocument& document, TextView letter, std::size_t size) {
         document.text = letter;
         document.data.assign(size, static_cast<char>(letter[0]));
@@ -45,7 +47,7 @@ protected:
     }
     void fill(TextView letter, std::size_t size) { fill(*report, letter, size); }
 
-    // What stands under the name; empty when it is no whole report.
+    // Returns the letter that the saved report consists of, or an empty text if the report isn't complete.
     CString letterInFile() {
         const CountedPtr<NoteDocument> read(new NoteDocument);
         if (read->openDocument(path, AccessMode::readOnly, false)) return {};
@@ -61,7 +63,7 @@ protected:
     }
 };
 
-TEST_F(DocumentSave, ReplacesTheFileAndGoesOn) {
+TEST_F(DocumentSave, ReplacesTheFileAndKeepsItOpen) {
     std::filesystem::permissions(folder.path("report"), std::filesystem::perms(0640));
     for (const TextView letter : {u"b", u"c"}) {
         fill(letter, 5000);
@@ -93,7 +95,7 @@ TEST_F(DocumentSave, KeepsLinksAndOwners) {
     EXPECT_EQ(status.st_uid, owner);
 }
 
-TEST_F(DocumentSave, GivesARemovedReportItsRightsBack) {
+TEST_F(DocumentSave, RestoresThePermissionsOfADeletedFile) {
     const auto rights = [&] { return std::filesystem::status(folder.path("report")).permissions(); };
     std::filesystem::permissions(folder.path("report"), std::filesystem::perms(0640));
     for (const AccessMode mode : {AccessMode::edit, AccessMode::shared}) {
@@ -102,7 +104,7 @@ TEST_F(DocumentSave, GivesARemovedReportItsRightsBack) {
         ASSERT_TRUE(report->saveDocument(path, 0));
         EXPECT_EQ(rights(), std::filesystem::perms(0640));
     }
-    // A file that nobody has seen gets what is usual.
+    // A file whose permissions are unknown gets the default ones.
     std::filesystem::remove(folder.path("report"));
     report->SetPathName({});
     report->SetPathName(path);
@@ -119,7 +121,7 @@ TEST_F(DocumentSave, KeepsTheOldFileWhenTheDiskIsFull) {
     rlimit former;
     ::getrlimit(RLIMIT_FSIZE, &former);
     fill(u"b", 3000000);
-    // The limit stands in for the disk: it is met at different places of the save.
+    // A limit on the size of files acts like a disk that becomes full at different steps of the save.
     for (const rlim_t room : {0, 1000, 60000, 1000000, 2900000}) {
         const rlimit full{room, former.rlim_max};
         ::setrlimit(RLIMIT_FSIZE, &full);
@@ -134,12 +136,12 @@ TEST_F(DocumentSave, KeepsTheOldFileWhenTheDiskIsFull) {
     EXPECT_EQ(letterInFile(), u"b");
 }
 
-TEST_F(DocumentSave, IsWholeForOthersAtAnyMomentAndWhenKilled) {
+TEST_F(DocumentSave, LeavesACompleteFileAtAnyMomentEvenWhenKilled) {
     report.reset();
     for (int round = 0; round < 30; ++round) {
         const pid_t child = ::fork();
         if (child == 0) {
-            // The file's own document, or a new one that is saved over it.
+            // Saves either the document that was opened from the file, or a new one over it.
             const CountedPtr<Copying> saved(new Copying);
             if (round % 2 ? !saved->newDocument()
                           : saved->openReport(path, AccessMode::edit, false) != errors::none)
@@ -160,7 +162,7 @@ TEST_F(DocumentSave, IsWholeForOthersAtAnyMomentAndWhenKilled) {
 }
 
 TEST_F(DocumentSave, SavesWhereTheFolderAllowsNoNewFile) {
-    // Permissions mean nothing to root.
+    // Saves as another user, because permissions don't restrict root.
     const bool isRoot = ::geteuid() == 0;
     const auto becomeUser = [&](uid_t user) { EXPECT_TRUE(!isRoot || ::seteuid(user) == 0); };
     ::chmod(folder.path().c_str(), 0555);

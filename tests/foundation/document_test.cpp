@@ -24,7 +24,7 @@ using testing::UnorderedElementsAre;
 
 constexpr DWORD newStream = stgm::create | stgm::readWrite | stgm::shareExclusive;
 
-// The element names that a program by others finds in a compound file.
+// Returns the names of the elements that another program finds in the compound file.
 std::vector<std::string> elementNames(const std::string& path) {
     std::vector<std::string> names;
     std::istringstream listing(runShell("gsf list '" + path + "'"));
@@ -86,7 +86,7 @@ TEST_F(Document, KeepsSubreportsDataAndSummaryInTheirElements) {
     EXPECT_EQ(report->child(1)->data, "totals");
     EXPECT_EQ(report->child(1)->child(0)->text, u"deep");
     EXPECT_FALSE(report->anyModified());
-    // Numbers of subreports that are gone are not given again.
+    // The number of a deleted subreport isn't used again.
     EXPECT_EQ(report->createSubdocument()->subdocumentNumber(), 4u);
 }
 
@@ -108,7 +108,8 @@ TEST_F(Document, OpensByAccessModeAndTellsWhyNot) {
         {report, AccessMode::readOnly, true, errors::none, AccessMode::edit, ""},
         {plain, AccessMode::readOnly, false, errors::oleFailed, AccessMode::readOnly,
          "Unable to read from plain, it is opened by someone else."},
-        // It becomes a compound file, whose contents are no report's.
+        // Opening any other file for editing converts it to a compound file, but its contents aren't a
+        // report.
         {plain, AccessMode::edit, false, errors::endOfFile, AccessMode::edit, "Failed to open document."},
         {folder.text("none"), AccessMode::edit, false, errors::oleFailed, AccessMode::edit,
          "Cannot find this file."},
@@ -130,7 +131,7 @@ TEST_F(Document, ReadsWhatOthersHaveOpen) {
     const CountedPtr<NoteDocument> writer(new NoteDocument);
     ASSERT_EQ(writer->openDocument(path, AccessMode::edit, false), errors::none);
 
-    // A second one that wants to write may only read.
+    // While a document is being edited, a second one for the same file can only read it.
     const CountedPtr<NoteDocument> second(new NoteDocument);
     ASSERT_EQ(second->openDocument(path, AccessMode::edit, false), errors::none);
     EXPECT_EQ(second->accessMode(), AccessMode::readOnly);
@@ -142,7 +143,7 @@ TEST_F(Document, ReadsWhatOthersHaveOpen) {
     EXPECT_THAT(narrow(shown.texts.at(0)), HasSubstr("Unable to write to report, it is read-only"));
     EXPECT_EQ(folder.read("report"), before);
 
-    // Under another name it has a file of its own, which may be saved again and again.
+    // The second document can be saved to a file of its own, more than once.
     const CString own = folder.text("own");
     ASSERT_TRUE(second->saveDocument(own, 0));
     second->SetPathName(own);
@@ -168,7 +169,7 @@ TEST_F(Document, ACopyDoesNotReplaceWhatSomebodyElseEdits) {
     EXPECT_TRUE(copy->saveDocument(path, 0));
 }
 
-TEST_F(Document, ReadsOnWhenAnotherReaderKeepsWritersOut) {
+TEST_F(Document, BecomesReadOnlyWhenAnotherReaderKeepsWritersOut) {
     const CString path = saved("report");
     const CountedPtr<NoteDocument> document(new NoteDocument);
     ASSERT_EQ(document->openDocument(path, AccessMode::edit, false), errors::none);
@@ -180,7 +181,7 @@ TEST_F(Document, ReadsOnWhenAnotherReaderKeepsWritersOut) {
     EXPECT_EQ(document->accessMode(), AccessMode::readOnly);
 }
 
-TEST_F(Document, TellsOnlyItsOwnErrors) {
+TEST_F(Document, ReportsOnlyItsOwnErrors) {
     struct Broken : CZDoc {
         void loadContents(bool) override { throwErrorCode(errors::invalidRecord); }
     };
@@ -192,7 +193,7 @@ TEST_F(Document, TellsOnlyItsOwnErrors) {
     EXPECT_EQ(narrow(text), "Invalid TLV record.");
 }
 
-TEST_F(Document, WaitsForAFileThatIsHeldForAWhile) {
+TEST_F(Document, WaitsForAFileThatIsLockedForAMoment) {
     const CString path = saved("report");
     CFile holder;
     ASSERT_EQ(holder.open(path, CFile::modeReadWrite | CFile::shareExclusive), CFileException::Cause::none);
@@ -241,7 +242,7 @@ TEST_F(Document, NumbersItsDataStreams) {
     EXPECT_FALSE(document->destroyBinaryData(7));
     EXPECT_FALSE(document->openBinaryData(7, stgm::read | stgm::shareExclusive));
 
-    // After the last number they start again, past streams that are still there.
+    // After the highest number, numbering starts again at 1 and skips streams that still exist.
     EXPECT_TRUE(create(99999));
     EXPECT_TRUE(create(1));
     EXPECT_EQ(document->takeBinaryDataNumber(), 2u);
@@ -256,7 +257,7 @@ TEST_F(Document, NumbersItsDataStreams) {
     EXPECT_EQ(damaged->createSubdocument()->subdocumentNumber(), 2u);
 }
 
-TEST_F(Document, ASubreportHeldByAHostOutlivesItsRemoval) {
+TEST_F(Document, ASubreportThatAHostStillUsesOutlivesItsRemoval) {
     static int alive;
     struct Counted : NoteDocument {
         Counted() { ++alive; }
@@ -356,7 +357,7 @@ TEST_F(Document, TheOldestFormIsAnArchive) {
     EXPECT_EQ(read->modificationTime(), written->modificationTime());
 }
 
-TEST_F(Document, LivesInAContainersFile) {
+TEST_F(Document, CanBeSavedInsideAnotherFile) {
     CountedPtr<IStorage> container;
     const DWORD mode = stgm::create | stgm::transacted | stgm::readWrite | stgm::shareExclusive;
     ASSERT_EQ(StgCreateDocfile(folder.text("container"), mode, container.out()), S_OK);
@@ -415,7 +416,7 @@ TEST_F(Document, AskedToCloseItAsksAboutEveryChange) {
     EXPECT_TRUE(report->subdocuments().empty());
 }
 
-TEST_F(Document, KeepsItsFileWhenTheHostChangesItsFolder) {
+TEST_F(Document, KeepsItsFileWhenTheHostChangesTheCurrentFolder) {
     saved("report");
     const CountedPtr<NoteDocument> document(new NoteDocument);
     {

@@ -91,7 +91,8 @@ TEST_F(DrawContextTest, ConvertsAlsoWhenTheDeviceTakesTwips) {
     EXPECT_EQ(box, (RECT{0, 0, 1440, 720}));
 }
 
-// Measured at 600 dots an inch and drawn at 96, plain and turned, a line keeps its width.
+// A line of text that is measured for a printer at 600 dots per inch must be as wide on a screen at 96, even
+// if it is rotated.
 TEST_F(DrawContextTest, DrawsTextAsWideAsThePrinterMeasuresIt) {
     screen_.setParent(&printer_->getDrawContext());
     const TextView texts[] = {
@@ -121,7 +122,7 @@ TEST_F(DrawContextTest, DrawsTextAsWideAsThePrinterMeasuresIt) {
     }
 }
 
-TEST_F(DrawContextTest, ForgetsAParentThatGoes) {
+TEST_F(DrawContextTest, ForgetsADeletedParent) {
     {
         CZDrawContext parent(createScreenContext());
         screen_.setParent(&parent);
@@ -138,15 +139,15 @@ TEST_F(DrawContextTest, SelectsTheSameFontOnce) {
     screen_.device()->select(first);
     ASSERT_TRUE(screen_.selectFont(arial));
     EXPECT_EQ(screen_.device()->select(first), first);
-    // A context of the printer itself takes the very font that the printer realised.
+    // A context of the printer itself uses the font that the printer has already created.
     CZDrawContext page(printer_->createContext(PrinterUse::measure));
     page.useCachedDeviceFonts(true);
     ASSERT_TRUE(page.selectFont(arial));
     EXPECT_EQ(page.device()->select(first), arial->getDeviceFont());
 }
 
-// It keeps some of those that it has made.
-TEST_F(DrawContextTest, SelectsTheRightOneOfManyFontsThatTakeTurns) {
+// A context keeps only some of the fonts that it has created, and must not confuse them.
+TEST_F(DrawContextTest, SelectsTheRightOneOfManyFonts) {
     for (int turn = 0; turn < 2; ++turn) {
         for (LONG points = 5; points < 17; ++points) {
             CZDrawContext other{createBitmapContext(paper_)};

@@ -17,7 +17,7 @@ struct Errors : testing::Test {
         setPerThreadMode(false);
     }
 
-    // The codes of the thread's last error, the newest first.
+    // Returns the codes of the thread's last error and its causes, the newest first.
     static std::vector<LONG> chain() {
         std::vector<LONG> codes;
         for (CZErrorInfoPtr error = getCurrentError(); error; error = error->cause()) {
@@ -74,7 +74,7 @@ TEST_F(Errors, AreDescribedEvenWithoutAMessage) {
               u"The operation failed.\nDetails: error 20000, error 20001");
 }
 
-TEST_F(Errors, StandForExceptionsInBothDirections) {
+TEST_F(Errors, BecomeExceptionsAndBack) {
     using File = CFileException::Cause;
     using Archive = CArchiveException::Cause;
     setError(30000).ignore();
@@ -100,7 +100,7 @@ TEST_F(Errors, StandForExceptionsInBothDirections) {
     EXPECT_EQ(hresultToErrorCode(E_OUTOFMEMORY), errors::memoryFull);
 }
 
-TEST_F(Errors, BelongToThreadsThatHaveAContext) {
+TEST_F(Errors, AreSeparateForThreadsWithAContext) {
     setError(30000).ignore();
     std::thread([&] {
         EXPECT_EQ(chain(), (Codes{30000})) << "without a context the last error is everybody's";
@@ -119,7 +119,7 @@ TEST_F(Errors, BelongToThreadsThatHaveAContext) {
     EXPECT_EQ(chain(), (Codes{30000}));
 }
 
-TEST_F(Errors, ShareTheirContextWithTheThreadsHelpers) {
+TEST_F(Errors, ShareTheirContextWithOtherObjectsOfTheThread) {
     static std::string ended;
     struct First {
         ~First() { ended += '1'; }

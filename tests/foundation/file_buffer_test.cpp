@@ -23,7 +23,7 @@ Bytes noise(std::size_t size) {
     return bytes;
 }
 
-// Whatever is read, written and sought, the file is the same as a plain array under the same operations.
+// A buffered file must behave like a plain array, whatever is read, written and sought.
 TEST(FileBuffer, BehavesLikeAnArray) {
     for (const std::uint32_t capacity : {0u, 1u, 64u, 1000u}) {
         SCOPED_TRACE(capacity);
@@ -117,7 +117,7 @@ TEST(GrowingWriter, ReservesAheadAndCutsBack) {
 
 constexpr SectionCipher cipher{{1, 2, 3, 4}, {5, 6, 7, 8}};
 
-TEST(CompressedSection, ComesBackWholeAndInPieces) {
+TEST(CompressedSection, CanBeReadWholeAndInPieces) {
     for (const SectionCipher* used : {static_cast<const SectionCipher*>(nullptr), &cipher}) {
         for (const std::size_t size :
              {std::size_t{0}, std::size_t{1}, std::size_t{64512}, std::size_t{300'000}}) {
@@ -141,7 +141,7 @@ TEST(CompressedSection, ComesBackWholeAndInPieces) {
                 CZDecodeBuffer().compressedStreamRead(&file, 4, packed - 1, copy, expanded, true, 0, used),
                 errors::invalidRecord);
 
-            // Also back over more than what is buffered.
+            // Seeks forwards and backwards, beyond what the buffer contains.
             CZZFileBufferCompressor section(file, 4, used);
             CZFileBuffer buffer(&section);
             for (const std::size_t start : {size / 2, size / 3, size, std::size_t{0}}) {
@@ -157,7 +157,7 @@ TEST(CompressedSection, ComesBackWholeAndInPieces) {
     }
 }
 
-TEST(CompressedSection, ExpandsToNoEndlessFile) {
+TEST(CompressedSection, HasALimitedLength) {
     CZMemoryFile source;
     source.attach(Bytes(CZZFileBufferCompressor::longestSection + 1), 0);
     CZMemoryFile file;

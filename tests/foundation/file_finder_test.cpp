@@ -32,7 +32,7 @@ TEST(FileFinder, GoesFolderByFolder) {
     EXPECT_EQ(path, u"qvxf_3.so");
 }
 
-TEST(FileFinder, TellsTooManyOpenFilesFromNoneThere) {
+TEST(FileFinder, TellsTooManyOpenFilesFromAnEmptyFolder) {
     if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
     CZFileFinder finder;
     CString path;

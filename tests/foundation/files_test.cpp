@@ -89,7 +89,7 @@ TEST_F(Files, WithoutANameLeaveNothingBehind) {
     EXPECT_EQ(second->getPosition(), 0u);
 }
 
-TEST_F(Files, TellWhoseDiskIsFull) {
+TEST_F(Files, SayWhereTheDiskIsFull) {
     CZFile named, unnamed;
     ASSERT_EQ(named.open(folder.text("a"), newFile), errors::none);
     ASSERT_EQ(unnamed.createUnnamedFile(), errors::none);
@@ -148,7 +148,7 @@ TEST_F(Files, AreFoundInTheCurrentFolderOfTheThread) {
     EXPECT_FALSE(fileExists(u"a"));
 }
 
-TEST(ObjectOwnerPtr, GivesTheFileItselfWhereNoCopyCanBeHad) {
+TEST(ObjectOwnerPtr, UsesTheFileItselfIfItCannotBeCopied) {
     CZMemoryFile file;
     clearCurrentError();
     EXPECT_EQ(&*CZObjectOwnerPtr(file, true), &file);

@@ -30,8 +30,9 @@ TEST_F(FontManagerTest, EqualRequestsGiveOneFont) {
     EXPECT_NE(fonts_.getFont(u"ARIAL", 0, 0, {200}), arial);
 }
 
-TEST_F(FontManagerTest, MeasuresOnThePrinterAndKeepsTheWantedName) {
-    // 83 device units high: 75 above and 18 below the baseline.
+TEST_F(FontManagerTest, MeasuresForThePrinterAndKeepsTheWantedName) {
+    // The font's size of 10 points is 83 device units. It reaches 75 units above the baseline and 18 below
+    // it.
     LogicalFont* arial = fonts_.getFont(u"Arial", fontFamily::swiss, fontPitch::variable, {200});
     EXPECT_EQ(arial->ascent(), 180);
     EXPECT_EQ(arial->descent(), 43);
@@ -79,7 +80,7 @@ TEST_F(FontManagerTest, ReadsDescriptions) {
     EXPECT_EQ(changed->style(), (FontStyle{300, 1, 1, 0, 700}));
 }
 
-TEST_F(FontManagerTest, FontsPassThroughRecords) {
+TEST_F(FontManagerTest, FontsAreSavedAndLoaded) {
     constexpr WORD version = TslvStream::reportVersion;
     TslvStream stream(std::make_unique<CZMemoryFile>(), version);
     const LogicalFontPtr written =
@@ -101,7 +102,7 @@ TEST_F(FontManagerTest, FontsPassThroughRecords) {
     EXPECT_EQ(font->style(), (FontStyle{240, 1, 0, 0, 400}));
 }
 
-// The manager of the oldest report files, without a printer, with one face of one font.
+// Reads the font manager of a report file in the oldest format, here with one typeface and one font.
 TEST_F(FontManagerTest, ReadsOldArchives) {
     std::vector<BYTE> bytes;
     const auto words = [&](std::initializer_list<int> values) {
@@ -121,7 +122,7 @@ TEST_F(FontManagerTest, ReadsOldArchives) {
     bytes.insert(bytes.end(), {5, 'A', 'r', 'i', 'a', 'l'});
     words({0x20, 0x02, 0, 0, 1, 0});
     newObject("LogicalFont");
-    words({4, 1, 0, 0, 700, 12});  // 4 is the number of its face
+    words({4, 1, 0, 0, 700, 12});  // 4 is the number of the typeface
 
     CMemFile file(0);
     file.attach(std::move(bytes), 0);

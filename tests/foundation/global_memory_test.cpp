@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-// A packed bitmap of 256 grey tones.
+// Returns a packed bitmap with 256 grey tones.
 GlobalBlockPtr greyBitmap(LONG width, LONG height, BYTE (*pixel)(LONG x, LONG y),
                           LONG pixelsPerMetre = 3780) {
     BITMAPINFOHEADER header;
@@ -40,7 +40,7 @@ TEST(GlobalMemory, MeasuresBitmapsInTwips) {
     const auto blank = [](LONG, LONG) { return BYTE{0}; };
     CZGlobalMemory bitmap(greyBitmap(96, 48, blank));
     EXPECT_EQ(bitmap.getSizeInTwips(), (SIZE{1440, 720}));
-    bitmap.attach(greyBitmap(96, 48, blank, 0));  // takes the screen's resolution
+    bitmap.attach(greyBitmap(96, 48, blank, 0));  // has no resolution, so the screen's applies
     EXPECT_EQ(bitmap.getSizeInTwips(), (SIZE{1440, 720}));
     bitmap.attach(greyBitmap(300, 600, blank, 11811));
     EXPECT_EQ(bitmap.getSizeInTwips(), (SIZE{1440, 2880}));

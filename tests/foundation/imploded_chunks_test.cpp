@@ -47,7 +47,7 @@ private:
     TempFolder folder_;
 };
 
-TEST_F(ImplodedChunks, GiveTheirDataBack) {
+TEST_F(ImplodedChunks, AreDecompressedInOrder) {
     const Bytes large(200000, 7);
     const Bytes small{1, 2, 3};
     Bytes file;
@@ -61,16 +61,16 @@ TEST_F(ImplodedChunks, GiveTheirDataBack) {
     CZMemoryFile output;
     EXPECT_TRUE(decompressImplodedData(*chunks(file), tag, output));
     EXPECT_EQ(output.detach(), expected);
-    // There is none of that tag.
+    // The file contains no chunk with this tag.
     EXPECT_FALSE(decompressImplodedData(*chunks(file), 5 + tag, output));
 
-    // A chunk that is longer than chunks may be is no end.
+    // A chunk that exceeds the allowed length is an error, not the end of the data.
     file.resize(atEnd);
     addChunk(file, tag, 65530, Bytes(65530));
     EXPECT_FALSE(decompressImplodedData(*chunks(file), tag, output));
 }
 
-TEST_F(ImplodedChunks, StayWithinTheGivenRoom) {
+TEST_F(ImplodedChunks, StayWithinTheGivenMemory) {
     const Bytes data(1000, 7);
     Bytes file;
     addChunk(file, imploded(data));
@@ -81,7 +81,7 @@ TEST_F(ImplodedChunks, StayWithinTheGivenRoom) {
     EXPECT_EQ(room, data);
     EXPECT_FALSE(decompressImplodedChunk(*chunks(file), tag, std::span(room).first(999), length));
     EXPECT_FALSE(decompressImplodedChunk(*chunks(Bytes(file.begin(), file.end() - 1)), tag, room, length));
-    // A whole chunk, whose data ends too early.
+    // The chunk is complete, but its compressed data ends too early.
     Bytes half = imploded(data);
     half.resize(half.size() / 2);
     file.clear();

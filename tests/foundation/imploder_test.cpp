@@ -42,11 +42,11 @@ TEST(Imploder, ReadsThePublishedExample) {
     EXPECT_EQ(output, bytesOf("AIAIAIAIAIAIA"));
 }
 
-TEST(Imploder, BringsEverythingBack) {
+TEST(Imploder, RestoresWhatItHasCompressed) {
     std::mt19937 random(1);
     Bytes noise(150'000);
     for (BYTE& byte : noise) byte = static_cast<BYTE>(random());
-    // Copies of all lengths from all distances.
+    // Repeats earlier bytes, with many lengths and from many distances.
     Bytes mixed = bytesOf("start");
     while (mixed.size() < 300'000) {
         const std::size_t from = mixed.size() - 1 - random() % std::min<std::size_t>(mixed.size(), 5000);
@@ -109,7 +109,7 @@ TEST(Imploder, TellsFailingFilesFromDamagedData) {
     EXPECT_EQ(failureOf(packed, ample), errors::none);
 }
 
-TEST(Imploder, TellsItsProgressNowAndThen) {
+TEST(Imploder, ReportsItsProgressAtMostTwiceASecond) {
     struct Sink : CZStatusSink {
         int reports = 0;
         void reportScaledProgress(DWORD, DWORD expected, DWORD, WORD) override {
@@ -128,7 +128,7 @@ TEST(Imploder, TellsItsProgressNowAndThen) {
     EXPECT_LE(sink->reports, 1 + taken / std::chrono::milliseconds(500));
 }
 
-// The module's other ways of coding, through its entries as other callers use them.
+// Calls the module directly, because the library itself uses neither text compression nor small dictionaries.
 TEST(CompressionModule, CodesTextInSmallerDictionaries) {
     struct Memory {
         Bytes input;
@@ -168,7 +168,7 @@ TEST(CompressionModule, CodesTextInSmallerDictionaries) {
               badDictionarySize);
 }
 
-TEST(CompressionModule, IsLookedForAgainUntilItIsThere) {
+TEST(CompressionModule, IsLookedForAgainUntilItIsFound) {
     if (hasCommonModules()) GTEST_SKIP();
     unloadCompressionLibrary();
     setCurrentInstanceFolder(u"/nowhere/");

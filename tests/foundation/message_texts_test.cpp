@@ -19,7 +19,7 @@ TEST(MessageTexts, LoadsByNumberWithArguments) {
 TEST(MessageTexts, FillsPlaceholders) {
     struct Case {
         TextView format;
-        const char16_t* expected;  // null: malformed
+        const char16_t* expected;  // null if the format is malformed
     };
     const Case cases[] = {
         {u"<%2s-%1d>", u"<x-7>"},
@@ -58,7 +58,7 @@ TEST(MessageTexts, LongArgumentsAreCutToTheRoomLeft) {
     EXPECT_EQ(text.length(), 511);
 }
 
-TEST(MessageTexts, SatelliteTableComesFirst) {
+TEST(MessageTexts, ATranslatedTableComesFirst) {
     struct German : MessageTable {
         bool load(LONG id, CString& text) const override {
             if (id != 14594) return false;

@@ -63,7 +63,7 @@ TEST(NumberText, DoublesBecomeDigits) {
     EXPECT_FALSE(doubleToDigits(text, std::nan(""), negative, 2, true));
 }
 
-// The quick way must agree with the long one, which more than 15 decimals take.
+// Numbers with up to 15 decimals take a faster method, which must be as exact as the other.
 TEST(NumberText, QuickDigitsAreExact) {
     std::mt19937_64 random(1);
     for (int i = 0; i < 100000; ++i) {

@@ -23,7 +23,7 @@ void append(Bytes& bytes, std::initializer_list<DWORD> words) {
     }
 }
 
-// A bitmap of 2 by 1 pixels at 96 dots per inch.
+// Returns a packed bitmap of 2 by 1 pixels at 96 dots per inch.
 Bytes packedBitmap() {
     Bytes bytes;
     append(bytes, {40, 2, 1, 1 | 24 << 16, 0, 8, 3780, 3780, 0, 0, 0xFF0000FF, 0x0000FF00});
@@ -38,7 +38,7 @@ Bytes pictureStream(const Bytes& data, LONG width, LONG height) {
     return bytes;
 }
 
-// The marks of a link that updates itself, to a file.
+// Returns the stream that makes an object a link to `file`, which updates itself.
 Bytes linkStream(TextView file) {
     Bytes moniker;
     append(moniker, {0x00000303, 0, 0x000000C0, 0x46000000});
@@ -71,7 +71,7 @@ protected:
         document->pictures.push_back(std::make_unique<CZOleItem>(document.get()));
         return *document->pictures.back();
     }
-    // An object as another program left it.
+    // Stores an object as another program would have done.
     void putObject(DWORD number, const std::vector<std::pair<CString, Bytes>>& streams) {
         CountedPtr<IStorage> place;
         ASSERT_EQ(document->rootStorage()->CreateStorage(numberedName(u"Embedding ", number), newElement,
@@ -121,7 +121,7 @@ TEST_F(OleItem, PicturesOfOtherProgramsAreShown) {
     recorder.context().fillRect({0, 0, 10, 10}, {});
     const MetafilePtr drawing = recorder.close();
 
-    // A still picture without any data is sound, too: that is what became of objects in damaged old reports.
+    // A picture without any data is valid, because damaged objects of old reports were saved like that.
     const struct {
         DWORD classNumber;
         Bytes contents;
@@ -154,7 +154,7 @@ TEST_F(OleItem, PicturesOfOtherProgramsAreShown) {
     }
 }
 
-TEST_F(OleItem, APictureThatASaveLeftOutCanComeBack) {
+TEST_F(OleItem, ARemovedPictureCanReturnAfterASave) {
     ASSERT_TRUE(add().createFromDib(GlobalBlock::copyOf(packedBitmap())));
     ASSERT_TRUE(add().createFromDib(GlobalBlock::copyOf(packedBitmap())));
     const CString path = folder.text("report");

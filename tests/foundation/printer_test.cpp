@@ -20,7 +20,7 @@ protected:
         settings.dmFields = pageField::paperSize | pageField::orientation;
         settings.dmPaperSize = 9;
         settings.dmOrientation = DEVMODEW::landscape;
-        settings.dmCopies = 5;  // not marked, so it doesn't count
+        settings.dmCopies = 5;  // ignored, because `dmFields` doesn't include it
         return settings;
     }
 
@@ -28,7 +28,7 @@ protected:
     CString device_, driver_, port_;
 };
 
-TEST_F(PrinterTest, FallsBackToAStandInWithoutADefaultPrinter) {
+TEST_F(PrinterTest, WithoutADefaultPrinterAStandInMeasuresPages) {
     std::unique_ptr<Printer> printer = createDefaultPrinter();
     EXPECT_TRUE(printer->isDefaultPrinter());
     EXPECT_EQ(printer->getPaperSize(), (SIZE{12240, 15840}));
@@ -54,7 +54,7 @@ TEST_F(PrinterTest, FallsBackToAStandInWithoutADefaultPrinter) {
     EXPECT_EQ(margins, RECT());
 }
 
-TEST_F(PrinterTest, EveryKindPassesThroughRecords) {
+TEST_F(PrinterTest, EveryKindIsSavedAndLoaded) {
     TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
     SpecificPrinter named(u"Gone", u"Driver", u"Port");
     named.setSettings(a4Landscape());
@@ -81,7 +81,7 @@ TEST_F(PrinterTest, EveryKindPassesThroughRecords) {
     EXPECT_EQ(Printer::read(stream, printer), errors::notSupported);
 }
 
-TEST_F(PrinterTest, AStoredPrinterTakesAPortThatIsThereNow) {
+TEST_F(PrinterTest, AStoredPrinterUsesAPortThatExistsNow) {
     ASSERT_TRUE(profile::write(u"devices", u"Store", u"New driver,FILE:,LPT1:"));
     for (const auto& [stored, port] : {std::pair(u"COM1:", u"FILE:"), std::pair(u"lpt1:", u"LPT1:")}) {
         TslvStream stream(std::make_unique<CZMemoryFile>(), TslvStream::reportVersion);
@@ -96,7 +96,7 @@ TEST_F(PrinterTest, AStoredPrinterTakesAPortThatIsThereNow) {
     }
 }
 
-TEST_F(PrinterTest, SettingsAreMadeUsable) {
+TEST_F(PrinterTest, InvalidSettingsAreCorrected) {
     DEVMODEW settings;
     settings.dmFields = pageField::copies | pageField::printQuality | pageField::ditherType;
     settings.dmDitherType = 4;
@@ -129,7 +129,7 @@ TEST_F(PrinterTest, PageSettingsOfNewerWritersAreRead) {
     EXPECT_EQ(TextView(settings.dmFormName), u"A form with a name that is much");
 }
 
-TEST(PageMargins, TakeOverWhatIsSet) {
+TEST(PageMargins, MergeOnlyTheMarginsThatAreSet) {
     PageMargins margins{1, 2, 3, 4};
     margins.merge({PageMargins::notSet, 20, PageMargins::notSet, 0});
     EXPECT_EQ(margins, (PageMargins{1, 20, 3, 0}));

@@ -137,7 +137,7 @@ TEST_F(PropertySet, SurvivesDamage) {
         }
     }
 
-    // Every property is the same long value.
+    // All 50,000 properties refer to the same long value, which would fill the memory if each had a copy.
     constexpr DWORD count = 50'000;
     Bytes section(8 + count * 8 + 8 + 1'000'000);
     for (DWORD index = 0; index < count; ++index) {

@@ -12,7 +12,7 @@ namespace {
 using Bytes = std::vector<BYTE>;
 constexpr WORD version = TslvStream::reportVersion;
 
-// Fixed for good: files hold it. The cases below show the bytes before this mask.
+// Report files are masked with this value, so it can never change. The cases below show the bytes without it.
 constexpr BYTE mask = 0x5C;
 
 Bytes bytesOf(TslvStream& stream) {
@@ -102,7 +102,7 @@ TEST_F(RecordStream, KeepsItsByteLayout) {
              (void)s.writeString(u"a\u20ACb");
          },
          {0, 'a', 0xE2, 0x82, 0xAC, 'b', 0}},
-        // The body's mask is the low byte of the tag, and that of the inner body of both tags.
+        // The body is masked with the low byte of its tag, and the inner body with those of both tags.
         {"masked",
          {.masked = true},
          [](TslvStream& s) {
@@ -175,7 +175,7 @@ TEST_F(RecordStream, WidensTheLengthOfLongRecords) {
     EXPECT_EQ(stream.remainingInRecord(), 0u);
 }
 
-TEST_F(RecordStream, LooksForARecordOnlyInTheOneAroundIt) {
+TEST_F(RecordStream, LooksForARecordOnlyInItsContainer) {
     for (const LengthWidth width : {LengthWidth::one, LengthWidth::two, LengthWidth::four}) {
         SCOPED_TRACE(static_cast<int>(width));
         startReading();
@@ -200,7 +200,7 @@ TEST_F(RecordStream, LooksForARecordOnlyInTheOneAroundIt) {
     }
 }
 
-TEST_F(RecordStream, RefusesWhatItCannotHold) {
+TEST_F(RecordStream, RefusesContentInARecordWithoutALength) {
     ASSERT_EQ(stream.beginRecord(5, version, LengthWidth::none), errors::none);
     ASSERT_EQ(stream.writeInt8(1), errors::none);
     EXPECT_EQ(stream.endRecord(), errors::notSupported);
@@ -274,7 +274,7 @@ struct Tree {
     std::vector<std::unique_ptr<Leaf>> owned{};
     CountedPtr<Note> note{};
     bool hasNote = false;
-    bool newer = true;  // writes what older readers don't know
+    bool newer = true;  // also writes a record and a field that older readers don't know
 
     static constexpr RecordKind leafRecord{.tag = 1023, .width = LengthWidth::four};
     static constexpr RecordKind noteRecord{.tag = 8, .width = LengthWidth::four};
@@ -338,7 +338,7 @@ ErrorNumber loadTree(Tree& tree, std::unique_ptr<CZFileBase> file, TestDocument&
     return loadRecord(stream, treeRecord, tree);
 }
 
-// Also where the longer length field moves more than the stream buffers.
+// A long text needs a wider length field, and then more bytes must move than the stream buffers.
 TEST(RecordFields, TakeTextsOfAnyLength) {
     struct Inner {
         CString name;
@@ -374,7 +374,7 @@ TEST(RecordFields, TakeTextsOfAnyLength) {
     }
 }
 
-TEST(RecordFields, ComeBackThroughASection) {
+TEST(RecordFields, AreSavedAndLoadedInASection) {
     for (const bool enciphered : {false, true}) {
         TestDocument writer;
         if (enciphered) writer.key = CipherBlock{1, 2, 3};
@@ -392,7 +392,7 @@ TEST(RecordFields, ComeBackThroughASection) {
             return error;
         };
         Tree loaded;
-        // An older reader passes over the record and the field that it doesn't know.
+        // An older reader skips the record and the field that it doesn't know.
         loaded.newer = false;
         ASSERT_EQ(load(loaded, writer.key), errors::none);
         EXPECT_EQ(loaded.kind, tree.kind);
@@ -424,7 +424,7 @@ TEST(RecordFields, KeepTheirDefaultsInOlderRecords) {
     EXPECT_EQ(leaf, (Leaf{u"", 17}));
 }
 
-TEST(RecordFields, FindNoMissingRecordBeyondTheirOwn) {
+TEST(RecordFields, DoNotLookForAMissingRecordOutsideTheirOwn) {
     const RecordKind outer{.tag = 5, .width = LengthWidth::four};
     const RecordKind inner{.tag = 6, .width = LengthWidth::four};
     TslvStream stream(std::make_unique<CZMemoryFile>(), version);
@@ -453,8 +453,8 @@ TEST(RecordFields, FindNoMissingRecordBeyondTheirOwn) {
     EXPECT_FALSE(present);
 }
 
-// Every byte of a good file changed once, and the file cut off everywhere: an error or some tree, and nothing
-// that the sanitizers mind.
+// Changes each byte of a valid file once and cuts the file off everywhere. Loading must give an error or a
+// valid tree, and no complaint from the sanitizers.
 TEST(RecordFields, SurviveDamage) {
     for (const bool inSection : {false, true}) {
         TestDocument document;

@@ -1,4 +1,4 @@
-// Scrambled texts of report files, in every form that files hold.
+// Scrambled texts, in every form that report files contain.
 #include "foundation/text/scrambler.h"
 
 #include <gtest/gtest.h>
@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-TEST(Scrambler, ReadsEveryFormThatFilesHold) {
+TEST(Scrambler, ReadsEveryFormThatFilesContain) {
     const struct {
         const char16_t* text;
         const char16_t* present;
@@ -34,7 +34,7 @@ TEST(Scrambler, ReadsEveryFormThatFilesHold) {
     }
 }
 
-TEST(Scrambler, GivesEveryTextBack) {
+TEST(Scrambler, RestoresEveryText) {
     CString all;
     for (LONG unit = 0; unit <= 0xFFFF; ++unit) all += static_cast<char16_t>(unit);
     const ConnectionTextKey key{{1, 2, 3}, {4, 5, 6}};
@@ -45,7 +45,7 @@ TEST(Scrambler, GivesEveryTextBack) {
     }
 }
 
-TEST(Scrambler, TakesTextsWithWrongLengthsAsTheyStand) {
+TEST(Scrambler, DecodesNothingFromTextsWithWrongLengths) {
     for (const char16_t* text : {u"z", u"z0", u"z0000", u"zoooo", u"zooooaaaa", u"z00066eYX;fU",
                                  u"z00066eYX;fUT0", u"0003", u"0003[dh", u"z0003\u0100[dh<"}) {
         const LONG length = CString(text).length();

@@ -11,7 +11,7 @@ namespace {
 
 constexpr DWORD newStream = CFile::modeCreate | CFile::modeReadWrite | CFile::shareExclusive;
 
-// A document whose files have the side archive 1282 and no other.
+// A document whose files may have the side archive 1282, but no other.
 class Document : public SideStreams {
 public:
     Document() {
@@ -33,7 +33,7 @@ public:
 
 }  // namespace
 
-TEST(SideArchives, LieBesideTheirArchive) {
+TEST(SideArchives, AreStoredBesideTheirArchive) {
     Document document;
     CZOleStreamFile contents;
     ASSERT_EQ(contents.createStream(*document.storage, u"Contents", newStream), errors::none);

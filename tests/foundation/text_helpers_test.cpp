@@ -43,7 +43,7 @@ TEST(TextCompare, Wildcards) {
         EXPECT_EQ(matchWildcard(c.text, c.pattern, flagsOfValues(c.matchCase)), c.matches)
             << narrow(c.text) << ' ' << narrow(c.pattern);
     }
-    // Many stars take no more than length times length steps.
+    // A pattern with many stars must not take exponentially many steps.
     EXPECT_FALSE(matchWildcard(CString(5000, u'a'), CString(u"*a*a*a*a*a*a*a*a*a*a*a*a*b"), 0));
 }
 

@@ -24,7 +24,7 @@ public:
         request.arguments = &job;
         return call(request);
     }
-    // Where the module works for the calling thread.
+    // Returns the thread on which the module works for the calling thread.
     DWORD workingThread() {
         DWORD thread = 0;
         EXPECT_EQ(work([&] { thread = currentThreadId(); }), errors::none);
@@ -67,16 +67,16 @@ class Answerer : public MessageReceiver {
 public:
     CEvent answered;
     WordParam onMessage(DWORD, WordParam, WordParam) override {
-        // The thread's errors are used on both sides at once.
+        // Clears the thread's errors while the module uses them from its own thread, which must be safe.
         clearCurrentError();
         answered.set();
         return 0;
     }
 };
 
-TEST_F(ThreadAwareModules, unsafeOnesServeAllThreadsOnOneThread) {
+TEST_F(ThreadAwareModules, withoutThreadSupportWorkOnOneThread) {
     Worker module("worker");
-    // Without a lock: the sanitizer tells when calls overlap.
+    // The vector has no lock, so that the thread sanitizer reports calls that overlap.
     std::vector<DWORD> workedOn;
     std::vector<std::thread> callers;
     for (LONG i = 1; i <= 4; ++i) {
@@ -126,7 +126,7 @@ TEST_F(ThreadAwareModules, aCallBackMayCallTheModuleAgain) {
     EXPECT_TRUE(isOver);
 }
 
-TEST_F(ThreadAwareModules, runWhereTheyCan) {
+TEST_F(ThreadAwareModules, withThreadSupportWorkOnTheCallersThread) {
     const DWORD self = currentThreadId();
     {
         Worker module("worker_per_thread");
@@ -175,13 +175,13 @@ TEST(ReadWriteLock, waitingWritersKeepNewReadersOut) {
         EXPECT_TRUE(lock.lockShared());
         EXPECT_TRUE(lock.release());
         EXPECT_FALSE(lock.release());
-        // A writer that gives up lets readers in again.
+        // If a writer gives up waiting, readers can get the lock again.
         EXPECT_FALSE(lock.lockExclusive(1ms));
         EXPECT_TRUE(lock.lockShared(1ms));
         EXPECT_TRUE(lock.release());
     }).join();
 
-    // One after the other gets the lock, and no reader between them.
+    // Waiting writers get the lock one after the other, before any new reader.
     std::atomic<int> writers{0};
     std::vector<std::thread> waiting;
     for (int i = 0; i < 2; ++i) {

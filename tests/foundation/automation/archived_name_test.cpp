@@ -9,7 +9,7 @@ namespace {
 
 constexpr DWORD writable = CFile::modeCreate | CFile::modeReadWrite | CFile::shareExclusive;
 
-// A compound file in memory with an archive and what stands beside it.
+// A compound file in memory with an archive and the streams beside it.
 class ArchiveStreams : public SideStreams {
 public:
     ArchiveStreams() {
@@ -40,7 +40,7 @@ private:
     CountedPtr<IStorage> storage_;
 };
 
-TEST(ArchivedName, standsBesideTheArchiveThatHoldsTheObject) {
+TEST(ArchivedName, isStoredBesideTheArchiveOfTheObject) {
     bool documentLives = false;
     SectionsDocument document(documentLives);
     ArchiveStreams streams;
@@ -56,7 +56,7 @@ TEST(ArchivedName, standsBesideTheArchiveThatHoldsTheObject) {
     EXPECT_EQ(loaded.index(), 7);
     EXPECT_EQ(document.findNamedObject(u"totals"), &loaded);
 
-    // An older file has none.
+    // An older file contains no names, so the section gets a new one.
     streams.acceptsNames = false;
     Section& nameless = document.addSection();
     EXPECT_EQ(streams.pass(nameless, CArchive::Mode::load), errors::none);

@@ -17,7 +17,7 @@ protected:
 
     bool documentLives = false;
     SectionsDocument* document = new SectionsDocument(documentLives);
-    // What the program that opened the report holds.
+    // Take and release the reference of the host that opened the report.
     void openReport() { document->externalAddRef(); }
     void closeReport() { document->externalRelease(); }
 };
@@ -97,7 +97,7 @@ TEST_F(AutomationObject, enumeratesACollection) {
     closeReport();
 }
 
-// Takes events by number, as a script does.
+// Receives events by number, as a script does.
 class Sink : public Implements<CCmdTarget, IDispatch> {
 public:
     explicit Sink(std::vector<CString>& heard, HRESULT answer = S_OK) : heard_(heard), answer_(answer) {}
@@ -145,7 +145,7 @@ TEST_F(AutomationObject, firesItsEventsToEverySink) {
     EXPECT_EQ(point->Advise(points.get(), &first), E_NOINTERFACE);
     ASSERT_EQ(point->Advise(failing.get(), &first), S_OK);
     ASSERT_EQ(point->Advise(CountedPtr<Sink>(new Sink(heard)).get(), &second), S_OK);
-    // A sink that leaves while it is called.
+    // The first sink disconnects while it handles an event, which must not stop the others.
     failing->onEvent = [&] { EXPECT_EQ(point->Unadvise(first), S_OK); };
 
     const auto& events = static_cast<SectionProxy*>(section.getProxy())->formatEvents;
@@ -155,7 +155,7 @@ TEST_F(AutomationObject, firesItsEventsToEverySink) {
     EXPECT_EQ(heard.size(), 4u);
     EXPECT_EQ(point->Unadvise(first), CONNECT_E_NOCONNECTION);
 
-    // The point holds the report as any other interface does.
+    // A connection point keeps the report alive, as any other interface does.
     points.reset();
     found[0].reset();
     const_cast<CountedPtr<IConnectionPointContainer>&>(container).reset();

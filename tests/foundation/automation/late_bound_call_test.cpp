@@ -1,4 +1,4 @@
-// What a script does: it knows objects by IDispatch alone.
+// Calls through IDispatch, as scripts make them.
 #include <gtest/gtest.h>
 
 #include "foundation/automation/sections.h"
@@ -14,7 +14,7 @@ protected:
         EXPECT_EQ(object->GetIDsOfNames(IID(), &name, 1, userDefaultLocale, &id), S_OK) << narrow(name);
         return id;
     }
-    // Arguments in the order of the parameters; the names belong to the last ones.
+    // Calls a member. The arguments are in the order of its parameters; `names` belong to the last ones.
     HRESULT invoke(DISPID id, WORD flags, std::vector<Variant> arguments = {},
                    std::vector<DISPID> names = {}) {
         std::reverse(arguments.begin(), arguments.end());
@@ -77,7 +77,7 @@ TEST_F(LateBoundCall, fillsParametersByPositionNameAndDefault) {
              Case{{Variant(1), Variant(u"2"), Variant(2.5), Variant(3)}, {}, u"1 2 2 end"},
              Case{{Variant(1), Variant(2), Variant::missing(), Variant(3)}, {}, u"1 2 20 end"},
              Case{{Variant(1), Variant(3), Variant(2)}, {ids[2], ids[1]}, u"1 2 20 end"},
-             // A script's variable that was never set.
+             // A script can pass a variable that it has never set, which counts as 0.
              Case{{Variant(1), Variant()}, {}, u"1 0 20 no end"},
          }) {
         EXPECT_EQ(invoke(ids[0], DISPATCH_METHOD, c.arguments, c.names), S_OK);
@@ -85,7 +85,7 @@ TEST_F(LateBoundCall, fillsParametersByPositionNameAndDefault) {
     }
 }
 
-TEST_F(LateBoundCall, passesObjectsAndHandsBackWhatMembersWrite) {
+TEST_F(LateBoundCall, passesObjectsAndReturnsOutputArguments) {
     EXPECT_EQ(get(u"AddGraphObject", {Variant(1), Variant(object.get())}), S_OK);
     EXPECT_EQ(result.boolean, VARIANT_TRUE);
 
@@ -102,7 +102,7 @@ TEST_F(LateBoundCall, passesObjectsAndHandsBackWhatMembersWrite) {
     freeBstr(title);
 }
 
-TEST_F(LateBoundCall, passesArgumentsOnToTheCollectionThatAPropertyAnswers) {
+TEST_F(LateBoundCall, passesArgumentsToTheCollectionThatAPropertyReturns) {
     document->addSection().height = 7;
     EXPECT_EQ(get(u"Parent", {Variant(2)}), S_OK);
     ASSERT_EQ(result.vt, VT_DISPATCH);
@@ -111,7 +111,7 @@ TEST_F(LateBoundCall, passesArgumentsOnToTheCollectionThatAPropertyAnswers) {
     EXPECT_EQ(result.i4, 7);
 }
 
-TEST_F(LateBoundCall, tellsWhatWentWrong) {
+TEST_F(LateBoundCall, reportsErrors) {
     const char16_t* unknown = u"Width";
     DISPID id = 0;
     EXPECT_EQ(object->GetIDsOfNames(IID(), &unknown, 1, userDefaultLocale, &id), DISP_E_UNKNOWNNAME);
@@ -125,7 +125,7 @@ TEST_F(LateBoundCall, tellsWhatWentWrong) {
     EXPECT_EQ(get(u"AddLineObject", {Variant(1), Variant(1e10)}), DISP_E_OVERFLOW);
     EXPECT_EQ(badArgument, 0u);
 
-    // The member leaves error information.
+    // A member that describes its error passes the description to the caller.
     EXPECT_EQ(put(u"Name", {Variant(u"1st")}), DISP_E_EXCEPTION);
     EXPECT_EQ(exception.result, makeResult(0x80040000 + 14596 + 0x200));
     EXPECT_EQ(bstrView(exception.description), u"Not supported.");
@@ -133,7 +133,7 @@ TEST_F(LateBoundCall, tellsWhatWentWrong) {
     freeBstr(exception.source);
     EXPECT_FALSE(getErrorInfo());
 
-    // And here it doesn't.
+    // If a member doesn't describe its error, the caller gets only its number.
     document->sections.clear();
     EXPECT_EQ(get(u"Height"), E_POINTER);
 }

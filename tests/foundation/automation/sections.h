@@ -14,7 +14,7 @@ namespace varnock {
 
 class Section;
 
-// Dies with its last reference and takes its sections along.
+// A document that is deleted with its last reference, together with its sections.
 class SectionsDocument final : public OwnerDocument {
 public:
     explicit SectionsDocument(bool& alive);
@@ -132,7 +132,7 @@ public:
         section()->formulas[bstrView(name.text)] = bstrView(value);
         return S_OK;
     }
-    // Says what arrived.
+    // Returns the arguments as text, so that tests can check them.
     HRESULT AddLineObject(LONG left, LONG top, LONG width, VARIANT end, BSTR* out) override {
         CString text;
         for (const LONG number : {left, top, width}) {
