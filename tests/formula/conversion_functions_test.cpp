@@ -98,8 +98,8 @@ TEST_F(Conversions, WriteMonthsInTheFormThatGoesWithADay) {
     setSystemLocale("en-US");
 }
 
-// 1 234,50 for a number and 1 234.50 for an amount, in French Switzerland. Users type common blanks, and
-// straight apostrophes, and texts may come from another release of the locale data.
+// In French-speaking Switzerland, a number is written 1 234,50 but an amount 1 234.50. Users type ordinary
+// spaces and straight apostrophes, and texts may come from another version of the locale data.
 TEST_F(Conversions, ReadNumbersAndAmountsThatHaveOtherSeparators) {
     for (const auto& [locale, typed] : {std::pair("fr-CH", u"\"1 234,50\""),
                                         {"fr-CH", u"\"1'234,50\""},
@@ -117,7 +117,7 @@ TEST_F(Conversions, ReadNumbersAndAmountsThatHaveOtherSeparators) {
     releaseDefaultFieldFormats();
 }
 
-TEST_F(Conversions, SayWhatIsWrong) {
+TEST_F(Conversions, ReportErrors) {
     const std::pair<const char16_t*, ErrorNumber> cases[] = {
         {u"ToText (1, 11)", evaluationErrors::decimalPlaces},
         {u"ToText (1, 1.5)", evaluationErrors::decimalPlaces},

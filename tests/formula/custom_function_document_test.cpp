@@ -26,7 +26,7 @@ protected:
     std::vector<CString> dependees;
 };
 
-TEST_F(FunctionDocuments, DescribeFunctionsWhole) {
+TEST_F(FunctionDocuments, DescribeFunctionsCompletely) {
     ASSERT_EQ(loadCustomFunctionXml(function, documentOf(u"formula = 1 &amp;lt; 2", u"BASIC"), dependees),
               errors::none);
     EXPECT_EQ(function.storedName(), u"Raised");
@@ -44,7 +44,7 @@ TEST_F(FunctionDocuments, DescribeFunctionsWhole) {
     EXPECT_EQ(dependees, std::vector<CString>{u"Other"});
 }
 
-TEST_F(FunctionDocuments, ThatArentSoundChangeNothing) {
+TEST_F(FunctionDocuments, ThatAreInvalidChangeNothing) {
     struct Case {
         const char16_t* part;
         const char16_t* replacement;

@@ -1,4 +1,4 @@
-// Formulas that only call a custom function can be edited as a form: their arguments as texts.
+// Formulas that consist of one call to a custom function: users can edit its arguments in a form.
 #include "formula/experts/custom_function_call.h"
 #include "support/formula_fixture.h"
 

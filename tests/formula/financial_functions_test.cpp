@@ -1,4 +1,4 @@
-// Functions for loans, securities and depreciation give the values that spreadsheets publish for them.
+// Functions for loans, securities and depreciation, compared with the results that spreadsheets publish.
 #include <random>
 #include <sstream>
 
@@ -58,7 +58,8 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
         {"MDuration(Date(2008,1,1),Date(2016,1,1),0.08,0.09,2,1)", 5.73566981},
         {"CoupDayBS(Date(2011,1,25),Date(2011,11,15),2,1)", 71},
         {"CoupDaysNC(Date(2011,1,25),Date(2011,11,15),2,1)", 110},
-        // Coupons at the end of the month: the next one comes two days later.
+        // The security matures at the end of a month, so its coupons are due at the end of August, too: two
+        // days after the 29th.
         {"CoupNCD(Date(2001,8,29),Date(2003,2,28),2) - Date(2001,8,29)", 2},
         {"CoupNCD(Date(2001,8,31),Date(2003,2,28),2) - Date(2002,2,28)", 0},
         {"CoupNum(Date(2001,8,29),Date(2003,2,28),2)", 4},
@@ -73,7 +74,7 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
         {"YieldDisc(Date(2008,2,16),Date(2008,3,1),99.795,100,2)", 0.0528225720},
         {"YieldMat(Date(2008,3,15),Date(2008,11,3),Date(2007,11,8),0.0625,100.0123,0)", 0.0609543337},
         {"Yield(Date(2024,11,15),Date(2025,11,15),0,20,200,2)", 4.32455532},
-        // The 30 days of the month are over before its last one.
+        // With months of 30 days, no time passes from the 30th to the 31st, so calendar days count.
         {"YieldDisc(Date(2025,12,30),Date(2025,12,31),99.99,100)", 0.0360036004},
         {"Yield(Date(2025,12,31),Date(2026,1,1),0.05,99.99,100,2)", 0.0351253781},
         {"OddFPrice(Date(2008,11,11),Date(2021,3,1),Date(2008,10,15),Date(2009,3,1),0.0785,0.0625,100,2,1)",
@@ -116,7 +117,7 @@ TEST_F(FinancialFunctions, FindTheRateOfAnyLoanAndSavingsPlan) {
     }
 }
 
-TEST_F(FinancialFunctions, WriteOffInMonthsWhatTheyDoInAllYears) {
+TEST_F(FinancialFunctions, DepreciateInMonthsAsMuchAsInAllYears) {
     for (const auto& [worth, life] : {std::pair<std::string, std::string>("10000,2000,", "5"),
                                       {"10000,1000,", "5"},
                                       {"2400,0,", "4.5"},

@@ -1,4 +1,4 @@
-// Whole formulas of both syntaxes: what they give, and what is said of wrong ones.
+// Complete formulas in both syntaxes, with their values or error messages.
 #include <gmock/gmock.h>
 
 #include "formula/compiler/compiler_front.h"
@@ -56,8 +56,8 @@ TEST_F(Formulas, CalculateByPrecedence) {
     expect(cases);
 }
 
-TEST_F(Formulas, TakeANumberThatIsNearlyWholeForWhole) {
-    // How many of 50,000 numbers go wrong.
+TEST_F(Formulas, TreatNearlyWholeNumbersAsWhole) {
+    // Returns a formula that counts for how many of 50,000 numbers `test` is true.
     const auto countWrong = [](const std::string& test) {
         return "local numberVar wrong; local numberVar n; "
                "local dateTimeVar start := DateTime(2024, 1, 31, 8, 0, 0); "
@@ -109,7 +109,8 @@ TEST_F(Formulas, KeepTheSummariesThatTheyName) {
     ASSERT_EQ(formula.getUsedFieldCount(), 1u);
     EXPECT_EQ(formula.getUsedField(0)->getFormulaForm(), u"Count ({Orders.Name})");
 
-    // Also outside of formulas a summary is made when it is named, and lives as long as somebody wants it.
+    // Callers other than formulas can look up a summary by its name, too. It is created then, and exists as
+    // long as somebody refers to it.
     FieldReference found;
     ASSERT_EQ(environment().compiler().findField(u"Maximum ({Orders.Amount})", found), errors::none);
     EXPECT_EQ(found->getFormulaForm(), u"Maximum ({Orders.Amount})");
@@ -133,7 +134,7 @@ TEST_F(Formulas, BranchAndLoop) {
         {"local stringVar s; local numberVar i; for i := 1 to 10 do s := s & ToText(DatePart("
          "Split('yyyy q m y d w ww h n s')[i], #2024-08-16 17:45:59#), 0, '') & ' '; s",
          "\"2024 3 8 229 16 6 33 17 45 59 \""},
-        // Leaving a loop in the middle of an expression leaves nothing of it behind.
+        // Exiting a loop in the middle of an expression must not leave half an expression behind.
         {"1 + (while true do 2 * (exit while; 3); 4)", "5"},
         {"numberVar i; 1 + (for i := 1 to 5 do 2 * (exit for; 3); i)", "2"},
         {"numberVar i; 1 + (while true do for i := 1 to (exit while; 5) do 1; 6)", "7"},
@@ -166,7 +167,8 @@ TEST_F(Formulas, CalculateWithDatesAndLists) {
         {later.c_str(),
          "\"250228 230000 240529 230000 240329 230000 240301 230000 240301 230000 240301 230000 240307 "
          "230000 240301 000000 240229 230100 240229 230001 \""},
-        // The week of each 1 January, as calendars in Europe count.
+        // The week of each 1 January by the European rule: the first week of a year has at least four of its
+        // days.
         {"local stringVar s; local numberVar y; for y := 2020 to 2028 do s := s & ToText(DatePart('ww', "
          "Date(y, 1, 1), qvMonday, qvFirstFourDays), 0, '') & ' '; s",
          "\"1 53 52 52 1 1 1 53 52 \""},
@@ -192,7 +194,8 @@ TEST_F(Formulas, HaveRoomForTheirLongestText) {
         {"ToText({Orders.Amount} * 24691357.8, \"#,##0\", 0, \" and \", \"\")", "\"123 and 456 and 789\""},
         {"ToText(CTime({Orders.Amount}, 0, 0), \"hh tt\", ReplicateString({Orders.Name}, 6))",
          "\"05 AnnAnnAnnAnnAnnAnn\""},
-        // Wherever a variable is assigned.
+        // Text that is assigned to a variable needs room, even if that happens inside a condition, an
+        // argument or an index.
         {"local stringVar s; if Left(s := {Orders.Name}, 1) = \"A\" then s", "\"Ann\""},
         {"local stringVar s; IIf((s := {Orders.Name}) = \"Ann\", \"yes \", \"no \") & s", "\"yes Ann\""},
         {"local stringVar s; \"abc\"[Length(s := {Orders.Name})] & s", "\"cAnn\""},
@@ -268,7 +271,7 @@ TEST_F(Formulas, KeepAccentsAndEmojiWhole) {
         EXPECT_EQ(valueOf(formula), text(expected)) << narrow(formula);
 }
 
-TEST_F(Formulas, TakeNamesWhoseVowelsAreMarks) {
+TEST_F(Formulas, AcceptNamesWhoseVowelsAreMarks) {
     for (const CString name : {u"\u0E21\u0E39\u0E25\u0E04\u0E48\u0E32", u"\u092E\u0942\u0932\u094D\u092F",
                                u"cafe\u0301", u"\u0DC1\u0DCA\u200D\u0DBB\u0DD3"})
         EXPECT_EQ(valueOf(u"numberVar " + name + u" := 3; " + name + u" + 1"), number(4)) << narrow(name);
@@ -284,7 +287,7 @@ TEST_F(Formulas, IgnoreCaseAsTheUsersLanguageDoes) {
     setUserLocale("en-US");
 }
 
-TEST_F(Formulas, TellWhatIsWrong) {
+TEST_F(Formulas, ReportErrorsWithTheirPlace) {
     struct Wrong {
         const char16_t* formula;
         ErrorNumber error;
@@ -326,7 +329,7 @@ TEST_F(Formulas, TellWhatIsWrong) {
         {u"if $12.5 then 1", u"At '$12.5' (line 1)."},
         {u"1 + Orders.Amount", u"At 'Orders.Amount' (line 1; a field is written {Orders.Amount})."},
         {u"(1 + 2 ", u"At the end of the formula."},
-        // What doesn't fit the parts before it.
+        // The error is at the part whose type doesn't match the parts before it.
         {u"if {Orders.Amount} = 1 then 'one'\nelse if {Orders.Amount} = 2 then 2\nelse 'many'",
          u"At '2' (line 2)."},
         {u"if {Orders.Amount} = 1 then 1\nelse if {Orders.Amount} = 2 then [2, 3]\nelse 4",
@@ -337,14 +340,14 @@ TEST_F(Formulas, TellWhatIsWrong) {
         {u"[1, 2] =\n{Orders.Name}", u"At '{Orders.Name}' (line 2)."},
         {u"numberVar x := (1;\n{Orders.Name})", u"At '{Orders.Name}' (line 2)."},
         {u"1;\n[1, 2]", u"At '[' (line 2)."},
-        // Constants, which are worked out at once.
+        // Expressions of constants are calculated while the formula is compiled, so they fail at once.
         {u"numberVar x;\nif {Orders.Amount} > 3 then\nx := 1 / 0;\nx", u"At '1' (line 3)."},
         {u"{Orders.Amount} +\nDay(Date(2024, 2, 30))", u"At 'Date' (line 2)."}};
     for (const auto& [formula, place] : places) {
         EXPECT_NE(errorOf(formula), errors::none);
         EXPECT_THAT(narrow(getCurrentError()->formatMessage()), testing::EndsWith("\n" + narrow(place)));
     }
-    // The innermost message is the one that people read.
+    // If a formula uses another one that fails, the message names the place in the other one.
     addFormula(u"Spoilt", u"1 +\n'a'");
     addFunction(u"Inverse", u"function (numberVar x) 1 / x");
     addFormula(u"Endless", u"2 *\nInverse(0)");
@@ -359,7 +362,7 @@ TEST_F(Formulas, TellWhatIsWrong) {
     EXPECT_NE(errorOf(u"formula = Left(\"a\"\nx = 1", QVFormulaSyntax::basic), errors::none);
     EXPECT_THAT(narrow(getCurrentError()->formatMessage()), testing::EndsWith("\nAt the end of line 1."));
 
-    // A select is shown up to the token behind it.
+    // The error's range begins at `select` and includes the token after it.
     EXPECT_EQ(errorOf(u"1 + (2 + select 3 case 1: 'a' default: 'b')"), ErrorNumber{29202});
     const CZErrorInfoPtr error = getCurrentError();
     const auto* info = error ? objectCast<FLFormulaErrorInfo>(error.get()) : nullptr;
@@ -368,7 +371,7 @@ TEST_F(Formulas, TellWhatIsWrong) {
     EXPECT_EQ(info->sourceEnd(), 43);
 }
 
-TEST_F(Formulas, ShowWhatTheyWorkedWithWhenTheyFail) {
+TEST_F(Formulas, ShowTheValuesThatTheyUsedWhenTheyFail) {
     RDFormulaFieldDefinition& formula = addFormula(u"Ratio", u"7 / ({Orders.Amount} - 5)");
     const auto itemsOfError = [&] {
         std::string items;
@@ -382,13 +385,13 @@ TEST_F(Formulas, ShowWhatTheyWorkedWithWhenTheyFail) {
     EXPECT_EQ(formula.compile(), errors::none);
     EXPECT_EQ(formula.evaluate(&records), ErrorNumber{29314});
     EXPECT_EQ(itemsOfError(), "{Orders.Amount}=5;({Orders.Amount} - 5)=0;");
-    // Nothing was assigned to the variable yet.
+    // The variable is shown as null, because nothing has been assigned to it yet.
     formula.setFormulaText(u"stringVar t := Space({Orders.Amount} * 9000) + Space({Orders.Amount} * 9000)",
                            QVFormulaSyntax::varnock);
     EXPECT_EQ(formula.compile(), errors::none);
     EXPECT_EQ(formula.evaluate(&records), ErrorNumber{29319});
     EXPECT_THAT(itemsOfError(), testing::StartsWith("{Orders.Amount}=5;t=<null>;"));
-    // The fields of the old text say nothing about a new one.
+    // After a formula has got a new text, its errors must not show fields of the old one.
     formula.setFormulaText(u"7 / 0", QVFormulaSyntax::varnock);
     EXPECT_EQ(formula.compile(), ErrorNumber{29314});
     EXPECT_EQ(itemsOfError(), "");
@@ -404,7 +407,8 @@ TEST_F(Formulas, AreEditedTogetherWithTheirVariables) {
     EXPECT_EQ(formula.evaluate(&records), errors::none);
     EXPECT_EQ(formula.result(), text(u"a"));
 
-    // The other formula ends its use of the variable just when this one begins its own.
+    // The formula Below loses its last user, and so gives up the variable, just when this formula begins to
+    // use it.
     RDFormulaFieldDefinition* below = nullptr;
     ASSERT_EQ(fields().createFormulaField(u"Below", below), errors::none);
     below->setFormulaText(u"numberVar y := 1; y", QVFormulaSyntax::varnock);
@@ -417,7 +421,8 @@ TEST_F(Formulas, AreEditedTogetherWithTheirVariables) {
 }
 
 TEST_F(Formulas, FailBecauseOfTheFormulasThatTheyUse) {
-    // Many levels: showing the values of each one must not run all of those below it over and over.
+    // The error shows the values of each level, which must not run all formulas below that level again: with
+    // 150 levels, that would never end.
     const RDFormulaFieldDefinition& first = addFormula(u"F0", u"7 / ({Orders.Amount} - 5)");
     constexpr int levels = 150;
     for (int i = 1; i <= levels; ++i) {

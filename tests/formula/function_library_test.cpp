@@ -12,7 +12,7 @@
 namespace varnock {
 namespace {
 
-// Managers come from another folder than the library's own.
+// Makes the library load the manager module from `folder` instead of its own folder.
 class ManagerFolder {
 public:
     explicit ManagerFolder(const CString& folder) {
@@ -38,7 +38,7 @@ TEST_F(FunctionLibraries, AreCalledByFormulas) {
     EXPECT_EQ(valueOf(u"Sum (CountUp (4))"), number(10));
 }
 
-TEST_F(FunctionLibraries, AreNotTrustedWithTheirRoom) {
+TEST_F(FunctionLibraries, CannotReturnMoreThanTheirMemoryHolds) {
     EXPECT_EQ(errorOf(u"Sum (CountUp (6))"), evaluationErrors::badCode);
     const CString longText(200, u'x');
     const FLValue joined = valueOf(u"Glue ([\"" + longText + u"\", \"" + longText + u"\"])");
@@ -56,7 +56,7 @@ TEST_F(FunctionLibraries, TellHowLongTheirTextsGet) {
     }
 }
 
-TEST_F(FunctionLibraries, FailWithTheErrorsOfTheLanguage) {
+TEST_F(FunctionLibraries, FailWithErrorsOfTheFormulaLanguage) {
     const std::pair<const char16_t*, ErrorNumber> cases[] = {
         {u"Fail (1)", errors::memoryFull},
         {u"Fail (3)", evaluationErrors::divisionByZero},
@@ -85,7 +85,7 @@ TEST_F(FunctionLibraries, AreRememberedByTheirUsers) {
     EXPECT_TRUE(usage.findLibraryOfFunction(u"GONE", library));
     EXPECT_EQ(library, u"Gamma");
 
-    // Both functions keep state, but in one library.
+    // Both functions have a state, but they share it, because they are in one library.
     std::vector<CountedPtr<FLLibraryState>> states;
     usage.startJob(1);
     ASSERT_EQ(usage.saveLibraryStates(1, states), errors::none);

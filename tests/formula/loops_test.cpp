@@ -28,18 +28,19 @@ TEST_F(Loops, EndWithTheRightValues) {
          currency(23)},
         {u"local numberVar x := {Orders.Amount}; if x / 2 <= {Orders.Price} then x else 0", number(5)},
         {u"{Orders.Price} * {Orders.Amount} - {Orders.Price}", currency(10)},
-        // Variables that nothing was assigned to yet.
+        // Variables that have never been assigned count as 0.
         {u"local numberVar x; local currencyVar c; if 5 - x > 4 + x then ($2 - c) * (1 - x)", currency(2)},
-        // Another formula changes the variable meanwhile.
+        // The formula `Counted` changes the variable in each pass.
         {u"numberVar n := 5; local numberVar s; local numberVar i; for i := 1 to 3 do (s := s + n; "
          u"{@Counted}); s",
          number(18)},
-        // A growing text and one that was taken from it.
+        // A text that grows must not change a copy of its former value.
         {u"local stringVar s := 'a'; local stringVar t; s := s & 'b'; t := s; s := s & 'c'; s := s & s; t & "
          u"s",
          text(u"ababcabc")},
         {u"local numberVar i; while i < 99999 do i := i + 1; i", number(99999)},
-        // An array of constants is made once, and changes only where it was put.
+        // An array of constants is created only once, so a change of the variable must not reach the
+        // constants.
         {u"local numberVar i; local stringVar s; local stringVar array a; for i := 1 to 2 do (a := ['x', "
          u"'y']; "
          u"s := s + a[1]; a[1] := 'z'); s + a[1]",

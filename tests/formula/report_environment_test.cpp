@@ -1,4 +1,4 @@
-// What formulas learn from their report.
+// Values and rules that formulas get from their report, such as its records, its date and its names.
 #include "formula/environment/condition_names.h"
 #include "formula/errors/evaluation_errors.h"
 #include "foundation/dates/day_numbers.h"
@@ -19,7 +19,7 @@ TEST_F(ReportEnvironment, KnowsItsRecords) {
     EXPECT_EQ(valueOf(u"Previous ({Orders.Amount}) + Next ({Orders.Amount})"), currency(12));
 }
 
-TEST_F(ReportEnvironment, SeesOneDay) {
+TEST_F(ReportEnvironment, UsesThePrintDateAsToday) {
     report.printDate = makeDayNumber(2004, 2, 29);
     EXPECT_EQ(valueOf(u"CurrentDate = Date (2004, 2, 29)"), truth(true));
     environment().setTodayAndNow(-1, -1);

@@ -18,7 +18,7 @@ FLValue range(FLValue lower, FLValue upper, BYTE flags) {
 }
 
 TEST_F(Variables, LiveAsLongAsTheirScopeSays) {
-    // Variables that no formula in use has are gone.
+    // Variables exist only as long as a formula in use declares them, so this one keeps them.
     const RDFormulaFieldDefinition& keeper =
         addFormula(u"Keeper", u"global numberVar total; shared numberVar total; 0");
     EXPECT_EQ(keeper.variables().size(), 2u);
@@ -47,7 +47,7 @@ TEST_F(Variables, SharedOnesBelongToTheMainReport) {
     EXPECT_EQ(environment().getVariableSet()->getValue(*shared).value, number(7));
 }
 
-TEST_F(Variables, GoWithTheirLastHolder) {
+TEST_F(Variables, AreDeletedWithTheirLastUser) {
     FLFormulaVariableManager& manager = environment().variableManager();
     FLFormulaVariable& variable = add(u"x", FLType::number);
     FLFormulaVariableSet& values = *environment().getVariableSet();
@@ -60,7 +60,7 @@ TEST_F(Variables, GoWithTheirLastHolder) {
     EXPECT_EQ(manager.count(false), 0);
     EXPECT_TRUE(values.isEqual(FLFormulaVariableSet()));
 
-    // A formula may let go after its report's variables have ended.
+    // A formula may release a variable after the report's variables have been deleted.
     auto other = std::make_unique<FLFormulaVariableManager>();
     FLFormulaVariable* kept = other->create(u"y", FLType::number, FLScope::global, nullptr);
     kept->addReference();
@@ -85,7 +85,7 @@ TEST_F(Variables, SetsShareValuesUntilOneWrites) {
     EXPECT_EQ(values.findValue(variable), nullptr);
 }
 
-TEST_F(Variables, SetsTakeTheOnesOfTheirTime) {
+TEST_F(Variables, SetsContainThoseThatTheirModeNames) {
     using Mode = FLFormulaVariableSet::Mode;
     using UseClass = FLFormulaVariable::UseClass;
     FLFormulaVariable& early = add(u"early", FLType::number);
@@ -146,7 +146,7 @@ TEST_F(Variables, AreSavedWithTheirValues) {
     ASSERT_EQ(RDReportFormulaInterface::createFromStream(stream, second, loaded), errors::none);
     FLFormulaVariableManager& manager = loaded->variableManager();
     EXPECT_EQ(manager.count(false), std::size(values) + 1);
-    // The value of a variable that isn't there any more is passed over.
+    // Loading skips the value of a variable that no longer exists.
     manager.remove(*manager.getAt(static_cast<WORD>(std::size(values)), true));
     bool mustRecompute = true;
     FLFormulaVariableSet& again = *loaded->getVariableSet();
@@ -201,7 +201,8 @@ TEST_F(Variables, AreReadFromTheOldestFiles) {
         const auto words = [&](std::initializer_list<WORD> values) {
             for (const WORD value : values) archive.writeValue(value);
         };
-        // A set, its version and mode; a missing value and one that is there; a library's state.
+        // The numbers are a set with its version and mode, a missing value, a value, and the state of a
+        // function library.
         words({0, 1, 0x0501, 0, 2, 1, 0, 1, 0x0500, 0, 9, 0});
         archive.writeString(u"a");
         archive.writeString(u"b");
