@@ -1,4 +1,4 @@
-// Charts in the formats that take pictures.
+// Charts in export formats that contain pictures.
 #include "charts/charted_sales.h"
 #include "exported_sales.h"
 
@@ -14,7 +14,7 @@ TEST(ExportedCharts, ArePicturesOfTheirBarsInHtmlAndXml) {
         const BitmapPtr picture = pictureIn(sales.folder, sales.exportAs(format));
         ASSERT_TRUE(picture);
         EXPECT_EQ(picture->width(), width);
-        // Low in the first bar.
+        // This pixel is in the lower part of the first bar.
         const COLORREF colour = picture->pixel(width / 5, picture->height() * 3 / 4);
         EXPECT_NEAR(redOf(colour), 99, 4);
         EXPECT_NEAR(blueOf(colour), 165, 4);

@@ -20,14 +20,14 @@ class ExportedSales : public PagedSales<> {
 public:
     using PagedSales::PagedSales;
 
-    // Into the file of that name in the report's folder.
+    // Exports to the file `name` in the report's folder.
     HRESULT tryExport(ExportFormatType type, const std::string& name) {
         options.formatType = type;
         options.destinationType = ExportDestinationType::diskFile;
         options.diskFileName = folder.text(name);
         return request.exportReport(Variant(false), {});
     }
-    // Answers the path.
+    // Exports to the file `name`, expects success, and returns the path of the file.
     std::string exportAs(ExportFormatType type, const std::string& name = "out") {
         EXPECT_EQ(tryExport(type, name), S_OK) << lastErrorChain();
         EXPECT_EQ(request.status(), PrintingProgress::completed) << lastErrorChain();
@@ -37,7 +37,7 @@ public:
         exportAs(type);
         return folder.read("out");
     }
-    // Those beside the database, hidden ones too.
+    // Returns the names of all files in the report's folder, even hidden ones, except the database.
     std::set<std::string> files() const {
         std::set<std::string> names;
         for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
@@ -51,7 +51,7 @@ public:
     ExportOptionValues& options = request.getExportOptionValues();
 };
 
-// What a Python script prints about the file that it knows as `path`.
+// Returns what a Python script prints about a file, which it knows as `path`.
 inline std::string askPython(const TempFolder& folder, const std::string& path, const std::string& script) {
     folder.write("reader.py", "import sys\npath = sys.argv[1]\n" + script);
     return runShell("/usr/bin/python3 -X utf8 " + folder.path("reader.py") + " " + path);
@@ -62,7 +62,8 @@ inline std::multiset<std::string> wordsOf(const std::string& text) {
     return {std::istream_iterator<std::string>(stream), {}};
 }
 
-// The texts of the body, each between blanks. Markup that isn't well formed gives the parser's complaint.
+// Returns the texts in the page's body, separated by spaces, or the parser's complaint if the markup isn't
+// well formed.
 inline std::string textOfHtml(const TempFolder& folder, const std::string& path) {
     return askPython(folder, path, R"(
 import xml.etree.ElementTree as tree
@@ -71,7 +72,7 @@ for style in body.findall('{*}style'): style.clear()
 print(' '.join(body.itertext())))");
 }
 
-// The rows of a workbook's first sheet, with "|" between their cells.
+// Returns the rows of a workbook's first sheet, with "|" between their cells.
 inline std::string rowsOfSheet(const TempFolder& folder, const std::string& path) {
     return askPython(folder, path, R"(
 import xlrd
@@ -79,7 +80,7 @@ sheet = xlrd.open_workbook(path).sheets()[0]
 for row in range(sheet.nrows): print(*sheet.row_values(row), sep='|'))");
 }
 
-// The first PNG that the markup holds; none where that is damaged.
+// Returns the first PNG in the markup, or none if that is damaged.
 inline BitmapPtr pictureIn(const TempFolder& folder, const std::string& path) {
     const std::string png = askPython(folder, path, R"(
 import base64, re

@@ -1,4 +1,4 @@
-// How modules are found and called, and what is left when they fail.
+// Export modules: how they are found and called, and which files remain when they fail.
 #include <dlfcn.h>
 #include <unistd.h>
 
@@ -14,7 +14,7 @@
 namespace varnock {
 namespace {
 
-TEST(ExportTypes, GiveAFileOrTheirErrorAndNone) {
+TEST(ExportTypes, WriteAFileOrReportAnError) {
     ExportedSales sales(3);
     sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
     const auto expectRefusal = [&](HRESULT result, LONG message) {
@@ -42,7 +42,7 @@ TEST(ExportTypes, GiveAFileOrTheirErrorAndNone) {
     }
 }
 
-TEST(ExportOptions, ComeBackFromTheirBlocks) {
+TEST(ExportOptions, SurviveTheirConversionForModules) {
     ExportOptionValues values;
     values.formatType = ExportFormatType::charSeparatedValues;
     values.charFieldDelimiter = u"||";
@@ -76,10 +76,10 @@ TEST(DiskExport, LeavesAnOlderFileWholeWhenTheDiskIsFull) {
     EXPECT_THAT(lastErrorChain(), HasSubstr("missing/out"));
 }
 
-// No memory beyond what the process has taken so far.
+// Keeps the process from getting more memory than it has.
 class WithoutMoreMemory {
 public:
-    // They end the process when they get none themselves.
+    // Whether the sanitizers are active: they end the process if they get no memory themselves.
 #if defined(VARNOCK_SANITIZED) || defined(__SANITIZE_THREAD__)
     static constexpr bool endsSanitizers = true;
 #else
@@ -103,7 +103,8 @@ private:
     rlimit former_;
 };
 
-// The probe stands in for the modules of a format and a destination that we don't have.
+// Exports with a probe, which takes the place of the modules for a format and a destination that the library
+// lacks.
 class ProbedExport : public ::testing::Test {
 protected:
     ProbedExport() {
@@ -136,7 +137,7 @@ protected:
     ExportedSales sales{6, 1};
 };
 
-TEST_F(ProbedExport, HandsANarrowDestinationATemporaryFileOrItsNamedOne) {
+TEST_F(ProbedExport, GivesItsDestinationATemporaryFileOrTheNamedOne) {
     ASSERT_EQ(exportToProbe(), S_OK) << lastErrorChain();
     EXPECT_EQ(probe.delivered, "1 1 0 1 0 1.");
     EXPECT_FALSE(std::filesystem::exists(probe.deliveredPath));
@@ -151,14 +152,14 @@ TEST_F(ProbedExport, HandsANarrowDestinationATemporaryFileOrItsNamedOne) {
     EXPECT_EQ(sales.folder.read("out"), "1 1 0 1 0 1.");
 }
 
-TEST_F(ProbedExport, WhatCannotBeLoadedForAMomentIsNotSaidToBeMissing) {
+TEST_F(ProbedExport, AModuleThatCannotBeLoadedForAMomentIsNotReportedAsMissing) {
     if (WithoutMoreMemory::endsSanitizers) GTEST_SKIP();
     {
         const WithoutDescriptors moment;
         EXPECT_TRUE(failed(exportToProbe()));
     }
     EXPECT_THAT(lastErrorChain(), HasSubstr("Too many open files."));
-    // A file that the process has loaded before would take no more memory.
+    // Copies the module, because a file that the process has loaded before would need no more memory.
     std::filesystem::remove(modules.path("x7fdif.so"));
     std::filesystem::copy_file(probePath, modules.path("x7fdif.so"));
     {
@@ -190,7 +191,7 @@ TEST_F(ProbedExport, AFailureOrACancelKeepsTheOlderFileAndEndsTheModuleOnce) {
     }
 }
 
-TEST_F(ProbedExport, AHostsCancelEndsTheRecordsAndTheNextExportRuns) {
+TEST_F(ProbedExport, AHostCanCancelItAndExportAgain) {
     probe.onRecord = [&](auto&, auto&) {
         EXPECT_EQ(sales.request.refreshData({}, false), E_ACCESSDENIED);
         sales.request.cancelPrinting();
@@ -211,7 +212,7 @@ class ChoosingDialogs final : public ExportDialogs {
     CountedPtr<DSStatusSink> showPrintProgress(ExportJobContext&, Handle) override { return {}; }
 };
 
-TEST_F(ProbedExport, TakesTheUsersChoiceWithTheOptionsThatTheModulesAskedFor) {
+TEST_F(ProbedExport, TakesTheFormatAndTheOptionsThatTheUserChooses) {
     EXPECT_EQ(sales.request.exportReport(Variant::missing(), {}), S_OK);
     EXPECT_EQ(sales.request.status(), PrintingProgress::cancelled);
 
@@ -234,7 +235,7 @@ TEST_F(ProbedExport, GivesOnlyThePagesThatAreNeededAndEndsWithTheReport) {
     EXPECT_EQ(probe.delivered, "2 4 ");
 }
 
-TEST_F(ProbedExport, TellsFormatsAtThisRecordAndAtAnother) {
+TEST_F(ProbedExport, GivesModulesTheFormatsOfThisRecordAndOfOthers) {
     RDReportObject& shown = *sales.details().objects().front();
     shown.setConditionFormula(addCondition(sales.fields(), ConditionId::borderColour, u"{Orders.Id}"),
                               static_cast<LONG>(ConditionId::borderColour));

@@ -1,4 +1,4 @@
-// The formats that are made from pages, and printing.
+// Export formats that are made from pages, and printing.
 #include <regex>
 
 #include "export/exported_sales.h"
@@ -25,7 +25,7 @@ HRESULT printInto(ExportedSales& sales, TextView file, LONG copies = 1, bool col
                                   Variant(last), {}, file);
 }
 
-// The numbers of the report's pages, in the order of the file's.
+// Returns the page numbers that are printed on the file's pages, in the order of the file.
 std::string pageNumbersOf(const std::string& pdf) {
     return runShell("pdftotext " + pdf + " - | grep -Po '(?<=Page )\\d+' | xargs");
 }
@@ -48,7 +48,7 @@ TEST(PdfExport, HasTheDatabasesTotalsAndEqualsThePrintOut) {
     EXPECT_EQ(textOfPdf(sales.folder.path("printed")), text);
 }
 
-TEST(PdfExport, LeadsWhereItsObjectsDo) {
+TEST(PdfExport, HasTheHyperlinksOfItsObjects) {
     ExportedSales sales(2);
     designs::listing(sales);
     const auto inside = [&] {
@@ -139,7 +139,7 @@ TEST(PrintOut, LeavesCopiesToAPrinterThatMakesThem) {
     profile::setFile({});
 }
 
-// In the order of their codes, without blanks.
+// Returns the letters in the order of their codes, so that texts with different line breaks are equal.
 std::string lettersOf(std::string text) {
     std::erase_if(text, [](char c) { return static_cast<unsigned char>(c) <= ' '; });
     std::ranges::sort(text);
@@ -156,7 +156,8 @@ TEST(PageFormats, ShowTheWordsOfThePdf) {
         const std::string html = textOfHtml(sales.folder, sales.exportAs(html40, "out.html"));
         const std::string plain = sales.textAs(text);
         const std::string tabSeparated = sales.textAs(tabSeparatedText);
-        // Only there, words that lines divide are whole.
+        // Tab-separated text doesn't divide long words between lines as the other text does, so only their
+        // letters are equal.
         if (design.apply == designs::memos) {
             EXPECT_EQ(lettersOf(tabSeparated), lettersOf(plain));
         } else {
@@ -172,8 +173,9 @@ TEST(PageFormats, ShowTheWordsOfThePdf) {
     }
 }
 
-// Modules take the pages of such reports on a thread of their own.
-TEST(PageFormats, KeepTheOrderOfManyPagesAndEndWithAFailure) {
+// Modules get the pages of long reports on a separate thread, which must neither mix them up nor hide a
+// failure.
+TEST(PageFormats, KeepTheOrderOfManyPagesAndLeaveNoFileAfterAFailure) {
     ExportedSales sales(2000);
     sales.query(
         "UPDATE Orders SET City = CASE Id % 3 WHEN 0 THEN 'Zürich' WHEN 1 THEN '東京' ELSE 'Rom' END || Id");
@@ -193,7 +195,7 @@ TEST(PageFormats, KeepTheOrderOfManyPagesAndEndWithAFailure) {
     EXPECT_EQ(sales.files(), files);
 }
 
-TEST(PageFormats, HaveEachFigureOfACrossTabWithItsNames) {
+TEST(PageFormats, HaveTheCellsOfCrossTabsInTheirRowsAndColumns) {
     ExportedSales sales(3);
     sales.query("UPDATE Orders SET Region = iif(Id = 2, 'Bonn', 'Ulm'), City = 'Q' || Id, Amount = Id");
     const auto addGrid = [&](LONG left) {
@@ -210,14 +212,14 @@ TEST(PageFormats, HaveEachFigureOfACrossTabWithItsNames) {
     EXPECT_THAT(textOfHtml(sales.folder, sales.exportAs(html40)),
                 testing::ContainsRegex("Q3\\s+Total\\s+Bonn\\s+2.00\\s+2.00\\s+Ulm\\s+1.00\\s+3.00"));
     EXPECT_THAT(sales.folder.read("out"), HasSubstr("background:#ff0000"));
-    // On the narrow page it takes a sheet for each column.
+    // On the narrow page, each column of the cross-tab needs a sheet of its own.
     for (const LONG width : {10000, 2000}) {
         sales.setContentSize({width, 12000});
         EXPECT_EQ(sales.textAs(tabSeparatedText),
                   "\tQ1\tQ2\tQ3\tTotal\r\nBonn\t\t2.00\t\t2.00\r\nUlm\t1.00\t\t3.00\t3.00\r\n"
                   "Total\t1.00\t2.00\t3.00\t3.00\r\n");
     }
-    // Another stands over its last columns.
+    // A second cross-tab overlaps the last columns of the first.
     addGrid(3500);
     sales.setContentSize({20000, 12000});
     sales.addText(u"Sales", sales.header(0), {0, 0, 900, 240});
@@ -230,7 +232,7 @@ TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
     ExportedSales sales(4);
     sales.addField(sales.field(u"Orders.Region"), sales.details(), {0, 0, 1200, 240});
     sales.addField(sales.field(u"Orders.Amount"), sales.details(), {1200, 0, 2400, 240});
-    // The report's own pages count, too.
+    // Page breaks of the report remain in addition to those after every two lines.
     sales.details().setConditionFormula(
         addCondition(sales.fields(), ConditionId::newPageAfter, u"{Orders.Id} = 1"),
         ConditionId::newPageAfter);
@@ -263,7 +265,7 @@ TEST(PageFormats, PutLinesThatBeginWithATabAtItsStop) {
     EXPECT_THAT(hebrew.textAs(ExportFormatType::text), testing::StartsWith(std::string(20, ' ')));
 }
 
-TEST(TextExport, KeepsTheColumnsOfEmptyFieldsOnly) {
+TEST(TextExport, KeepsTheColumnsOfEmptyFieldsButNotOfHiddenOnes) {
     ExportedSales sales(2);
     sales.query("UPDATE Orders SET City = iif(Id = 1, NULL, 'Rome'), Region = 'North'");
     LONG column = 0;
@@ -273,7 +275,7 @@ TEST(TextExport, KeepsTheColumnsOfEmptyFieldsOnly) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "\tNorth\r\nRome\tNorth\r\n");
 }
 
-TEST(TextExport, KeepsTheColumnsOfWhatAFormulaHides) {
+TEST(TextExport, KeepsTheColumnsOfObjectsThatAFormulaHides) {
     for (const bool isShownByDesign : {true, false}) {
         ExportedSales sales(2);
         sales.addText(u"Late", sales.details(), designs::column(0));
@@ -290,7 +292,7 @@ TEST(TextExport, KeepsTheColumnsOfWhatAFormulaHides) {
     }
 }
 
-TEST(TextExport, KeepsOneColumnForTextsThatTakeTurns) {
+TEST(TextExport, KeepsOneColumnForTextsThatAreShownInTurn) {
     ExportedSales sales(3);
     sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(1));
     const auto addText = [&](const CString& text, const RECT& rect, const CString& hidden) {
@@ -305,7 +307,7 @@ TEST(TextExport, KeepsOneColumnForTextsThatTakeTurns) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "open\t1.00\r\npaid\t2.00\r\nLate\r\n\t3.00\r\n");
 }
 
-TEST(TextExport, HasNoEmptyRowsOfTextsThatAreSuppressedIfDuplicated) {
+TEST(TextExport, HasNoEmptyRowsForSuppressedDuplicates) {
     ExportedSales sales(2);
     sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
     sales.addText(u"Orders", sales.details(), {0, 400, 1500, 640}).setSuppressIfDuplicated(true);
@@ -320,7 +322,7 @@ TEST(TextExport, KeepsLinesBesideLargeLettersApart) {
     EXPECT_EQ(sales.textAs(text), "A           one\r\n            two\r\n");
 }
 
-TEST(TextExport, HasAllLinesAndTabsOfAValueBetweenTheSameTabs) {
+TEST(TextExport, KeepsAValueWithLinesAndCellsInOneColumn) {
     ExportedSales sales(1);
     sales.query("UPDATE Orders SET City = 'Rio Wordwordwordword', Region = 'North'");
     sales.addField(sales.field(u"Orders.City"), sales.details(), {0, 0, 800, 1440});
@@ -334,7 +336,7 @@ TEST(TextExport, HasAllLinesAndTabsOfAValueBetweenTheSameTabs) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "Rio Wordwordwordword\t3 12.50\tNorth\r\n");
 }
 
-TEST(TextExport, HasTheLinesOfAValueForWhichItsFieldHasNoRoom) {
+TEST(TextExport, HasLinesForWhichTheirFieldHasNoRoom) {
     for (const LONG height : {240, 600}) {
         ExportedSales sales(1);
         sales.query(
@@ -365,7 +367,7 @@ TEST(TextExport, PutsTotalsUnderTheirValuesWithoutDetailsAndInSubreports) {
               "North\t1.00\r\nNorth\t2.00\r\n\t3.00\r\n");
 }
 
-TEST(TextExport, HasAllLinesOfASubreportBehindWhatStandsBesideIt) {
+TEST(TextExport, PutsAllLinesOfASubreportIntoItsColumns) {
     ExportedSales sales(2);
     sales.query("UPDATE Orders SET Region = 'North'");
     sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
@@ -376,7 +378,7 @@ TEST(TextExport, HasAllLinesOfASubreportBehindWhatStandsBesideIt) {
               "1.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n2.00\tNorth\t1.00\r\n\tNorth\t2.00\r\n");
 }
 
-TEST(TextExport, HasASubreportBesideOtherValuesBelowItsOwnHeading) {
+TEST(TextExport, PutsASubreportBesideOtherValuesBelowItsHeading) {
     for (const bool isInFooter : {false, true}) {
         ExportedSales sales(1, 1);
         sales.query("UPDATE Orders SET Region = 'North'");
@@ -412,7 +414,7 @@ TEST(TextExport, KeepsTheColumnsOfASubreportThatIsEmpty) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "A\tB\tC\tD\r\n1.00\t\t\tNorth\r\n");
 }
 
-// In any run, whichever comes first on the page.
+// The order must not depend on which subreport begins a little higher.
 TEST(TextExport, HasSubreportsInOnePlaceInTheOrderOfTheirNames) {
     for (const LONG first : {0, 100}) {
         ExportedSales sales(1);
@@ -425,8 +427,9 @@ TEST(TextExport, HasSubreportsInOnePlaceInTheOrderOfTheirNames) {
     }
 }
 
-// 12 points are the usual size for 10 characters to the inch.
-TEST(TextExport, HasTextsOnTheLinesOfAForm) {
+// Letters of 12 points have lines of 240 twips, so texts that are farther apart have empty lines between
+// them.
+TEST(TextExport, KeepsTheEmptyLinesOfAForm) {
     ExportedSales sales(1);
     for (const LONG line : {1, 2, 5})
         sales.addText(u"Line", sales.details(), {0, line * 240, 1000, line * 240 + 240})
@@ -434,7 +437,7 @@ TEST(TextExport, HasTextsOnTheLinesOfAForm) {
     EXPECT_EQ(sales.textAs(paginatedText), "\r\nLine\r\nLine\r\n\r\n\r\nLine\r\n");
 }
 
-TEST(TextExport, HasTheParagraphsOfATextBesideTheirFields) {
+TEST(TextExport, PutsTheParagraphsOfATextBesideTheirFields) {
     ExportedSales sales(1);
     sales.query("UPDATE Orders SET City = 'Rome', Region = 'North'");
     const LONG lineHeight = sales.font()->height();
@@ -445,7 +448,7 @@ TEST(TextExport, HasTheParagraphsOfATextBesideTheirFields) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "City:\tRome\r\nRegion:\tNorth\r\nNo\tWordword wordword\r\n");
 }
 
-TEST(TextExport, HasAllLinesOfAValueInsideATextInOneRow) {
+TEST(TextExport, PutsTheLinesOfAValueInsideATextIntoOneRow) {
     ExportedSales sales(2);
     sales.query(
         "UPDATE Orders SET City = iif(Id = 1, 'High St', '') || char(10) || 'London', Region = 'North'");
@@ -471,7 +474,7 @@ TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
     EXPECT_THAT(textOfHtml(sales.folder, sales.folder.path("out")), HasSubstr("<script>a&b\""));
 }
 
-TEST(HtmlExport, HasTheSymbolsOfFontsThatReadersLack) {
+TEST(HtmlExport, NeedsNoSymbolFontsToShowTheirSymbols) {
     ExportedSales sales(1);
     sales.query("UPDATE Orders SET City = 'þ¨7 a'");
     for (LONG place = 0; const char16_t* face : {u"Wingdings", u"SYMBOL"}) {
@@ -484,7 +487,7 @@ TEST(HtmlExport, HasTheSymbolsOfFontsThatReadersLack) {
     EXPECT_THAT(html, HasSubstr(">þ¨7 α<"));
 }
 
-TEST(HtmlExport, CutsNumbersWhereThePagesDoAndNoneThatMustStayWhole) {
+TEST(HtmlExport, CutsOnlyNumbersThatPagesCutToo) {
     ExportedSales sales(1);
     const auto addAmount = [&](LONG left, LONG width) -> RDFieldObject& {
         return sales.addField(sales.field(u"Orders.Amount"), sales.details(), {left, 0, left + width, 240});
@@ -499,7 +502,7 @@ TEST(HtmlExport, CutsNumbersWhereThePagesDoAndNoneThatMustStayWhole) {
     amount.fieldFormatToChange().common().useSystemDefaults = false;
     amount.fieldFormatToChange().number().allowFieldClipping = false;
     EXPECT_THAT(sales.textAs(html40), HasSubstr(whole));
-    // The reader's font may be wider than that of the page.
+    // A number that fits on pages isn't cut, because the reader's font may be wider than theirs.
     amount.fieldFormatToChange().number().allowFieldClipping = true;
     EXPECT_THAT(sales.textAs(html40), Not(HasSubstr(whole)));
     addAmount(1000, 900);
@@ -510,8 +513,8 @@ TEST(HtmlExport, KeepsRoomForTheBracketsOfOtherNumbersInTheColumn) {
     for (const WORD rotation : {0, 90, 270}) {
         ExportedSales sales(2);
         sales.query("UPDATE Orders SET Amount = iif(Id = 1, 5, -5)");
-        // The second one has room for the closing bracket, too, which is all that pages need. The third one
-        // has it for the digits alone, so pages have marks there.
+        // The second field also has room for the closing bracket, which is all that pages need. The third has
+        // room only for the digits, so pages show marks there.
         LONG left = 0;
         for (const LONG length : {1500, 470, 410}) {
             const SIZE size = rotation == 0 ? SIZE{length, 240} : SIZE{240, length};
@@ -534,12 +537,12 @@ TEST(HtmlExport, KeepsRoomForTheBracketsOfOtherNumbersInTheColumn) {
             const std::regex rule("\\." + found.str(1) + "\\{left:[^;]+;width:([0-9.]+)pt");
             return std::regex_search(html, found, rule) ? std::stod(found.str(1)) : 0.0;
         };
-        constexpr double bracket = 3.33;  // in that font
+        constexpr double bracket = 3.33;  // the width in points
         EXPECT_NEAR(widthOf("\\(5\\.00\\)") - widthOf("5\\.00"), bracket, 0.1) << rotation;
     }
 }
 
-TEST(HtmlExport, GivesLinksTheirPlaceAndPicturesTheirNames) {
+TEST(HtmlExport, PutsLinksInTheirPlaceAndDescribesPictures) {
     ExportedSales sales(1);
     for (const char16_t* tip : {u"''", u"'A \"flag\"'"}) {
         RDReportObjectFormat& format =
@@ -568,10 +571,10 @@ TEST(HtmlExport, AlignsSingleLinesAsTheirMarkupAndIndentsSay) {
     EXPECT_THAT(sales.textAs(html40), HasSubstr("right:15pt"));
 }
 
-TEST(HtmlExport, GoesOnWithParagraphsThatPagesDivide) {
+TEST(HtmlExport, ContinuesParagraphsThatPagesDivide) {
     ExportedSales sales(1);
     sales.setContentSize({9000, 3000});
-    // Each word takes a line.
+    // Each word is so long that it fills a line.
     RDFieldDefinition& text =
         sales.addFormula(u"Long", u"ReplicateString('Wordwordwordword ', 20) + 'Endendendendend'");
     RDFieldObject& field = sales.addField(text, sales.details(), {0, 0, 2400, 240});
@@ -583,11 +586,11 @@ TEST(HtmlExport, GoesOnWithParagraphsThatPagesDivide) {
     const std::string html = sales.textAs(html40);
     EXPECT_THAT(html, HasSubstr("id=\"page2\""));
     EXPECT_EQ(html.find("left:15pt"), html.rfind("left:15pt"));
-    // All lines but the last have the class of those that are stretched.
+    // All lines but the last are justified by a class that they share, so no line has a style of its own.
     EXPECT_THAT(html, Not(HasSubstr("<div style=")));
 }
 
-TEST(HtmlExport, HasTheRoomOfExactSpacingAboveTheLetters) {
+TEST(HtmlExport, PutsTheRoomOfExactLineSpacingAboveTheLetters) {
     ExportedSales sales(1);
     RDFieldObject& field = sales.addField(sales.field(u"Orders.City"), sales.details(), {0, 0, 3000, 600});
     auto& format = field.fieldFormatToChange().string();
@@ -620,7 +623,7 @@ TEST(HtmlExport, ReadsHebrewFromTheRightUnlessItsAuthorArrangedIt) {
     EXPECT_EQ(linesFromTheRight(), 2);
 }
 
-TEST(HtmlExport, CountsFromTheRightWhereHebrewBegins) {
+TEST(HtmlExport, MeasuresIndentsOfHebrewFromTheRight) {
     ExportedSales sales(1);
     LONG column = 0;
     for (const char16_t* hebrew : {u"שלום", u"שלום\tבנק"}) {
@@ -637,7 +640,7 @@ TEST(HtmlExport, CountsFromTheRightWhereHebrewBegins) {
     EXPECT_THAT(html, HasSubstr("{right:85pt}"));
 }
 
-TEST(HtmlExport, AlignsDecimalPointsAndStretchesWhatFollowsTabs) {
+TEST(HtmlExport, AlignsDecimalPointsAndJustifiesWhatFollowsTabs) {
     ExportedSales sales(1);
     RDTextObject& text = sales.addText(u"Sum\t12.50\na)\tWords that take more than a line", sales.details(),
                                        {0, 0, 2400, 960});
@@ -651,7 +654,7 @@ TEST(HtmlExport, AlignsDecimalPointsAndStretchesWhatFollowsTabs) {
     EXPECT_THAT(html, HasSubstr(";right:0;white-space:nowrap;text-align-last:justify"));
 }
 
-TEST(HtmlExport, TellsBrowsersWhoseChineseCharactersItHas) {
+TEST(HtmlExport, TellsBrowsersTheLanguageOfChineseCharacters) {
     ExportedSales sales(1);
     sales.addText(u"直", sales.details(), designs::column(0));
     setUserLocale("zh-CN");
@@ -659,7 +662,7 @@ TEST(HtmlExport, TellsBrowsersWhoseChineseCharactersItHas) {
     setUserLocale("en-US");
 }
 
-TEST(HtmlExport, CutsOffNothingButHalfALastLine) {
+TEST(HtmlExport, CutsOffOnlyALastLineThatDoesNotFit) {
     ExportedSales sales(1);
     sales.addText(u"1\n2\n3", sales.details(), {0, 0, 1000, 700});
     EXPECT_THAT(sales.textAs(html40), Not(HasSubstr("clip-path")));
@@ -679,7 +682,7 @@ TEST(HtmlExport, HasFixedCurrencySymbolsAtTheLeftEdge) {
     EXPECT_THAT(sales.textAs(tabSeparatedText), HasSubstr("€5.00"));
 }
 
-TEST(HtmlExport, CutsOnlyWhatStandsOutOfASubreport) {
+TEST(HtmlExport, CutsOnlyWhatIsTooWideForItsSubreport) {
     ExportedSales sales(1);
     const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), {1000, 0, 4000, 240});
     inner.addText(u"inside", inner.details(), {0, 0, 3000, 240});
@@ -714,7 +717,7 @@ TEST(HtmlExport, PrintsEachPageOnItsOwnPaper) {
     EXPECT_THAT(html, HasSubstr("@page p2{margin:0;size:"));
 }
 
-TEST(HtmlExport, NamesTheKindOfTheFontThatStandsForAName) {
+TEST(HtmlExport, NamesTheKindOfEachFont) {
     ExportedSales sales(1);
     const auto addText = [&](const CString& face, BYTE storedFamily) {
         sales.addText(face, sales.details(), {0, 0, 3000, 240})
@@ -727,7 +730,7 @@ TEST(HtmlExport, NamesTheKindOfTheFontThatStandsForAName) {
     EXPECT_THAT(html, HasSubstr("'Courier New',monospace"));
 }
 
-TEST(HtmlExport, GivesEachLetterWithItsAccentsACell) {
+TEST(HtmlExport, SpacesLettersWithoutSeparatingTheirAccents) {
     ExportedSales sales(1);
     const auto addSpaced = [&](const CString& text) {
         RDFieldObject& field = sales.addField(sales.addFormula(text, u"'" + text + u"'"), sales.details(),
@@ -741,7 +744,7 @@ TEST(HtmlExport, GivesEachLetterWithItsAccentsACell) {
     EXPECT_THAT(html, testing::ContainsRegex("dir=\"rtl\"[^>]*><span[^>]*><b[^>]*>\u05D0</b>"));
 }
 
-TEST(HtmlExport, HasTheColourOfAFieldThatOnlyTheLastRecordFills) {
+TEST(HtmlExport, HasTheColourOfAFieldThatIsEmptyInAllButTheLastRecord) {
     ExportedSales sales(5);
     sales.query("UPDATE Orders SET Amount = NULL WHERE Id < (SELECT max(Id) FROM Orders)");
     sales.addField(sales.field(u"Orders.Id"), sales.details(), designs::column(0));
@@ -749,7 +752,7 @@ TEST(HtmlExport, HasTheColourOfAFieldThatOnlyTheLastRecordFills) {
     EXPECT_THAT(sales.textAs(html40), HasSubstr("color:#ff0000"));
 }
 
-TEST(HtmlExport, HoldsWhatComesAgainOnce) {
+TEST(HtmlExport, ContainsRepeatedPicturesAndStylesOnce) {
     ExportedSales sales(40);
     sales.addPicture(*designs::flag(), sales.details(), {0, 0, 300, 240});
     sales.addField(sales.field(u"Orders.Region"), sales.details(), designs::column(1));
@@ -765,7 +768,7 @@ TEST(HtmlExport, HoldsWhatComesAgainOnce) {
     EXPECT_EQ(count("top:"), 80);
 }
 
-TEST(HtmlExport, ShowsTheSectionsColourWhereAPictureLeavesIt) {
+TEST(HtmlExport, ShowsTheSectionsColourBesideANarrowPicture) {
     ExportedSales sales(1);
     const std::vector<BYTE> upright = photograph(6);
     sales.folder.write("photo", {upright.begin(), upright.end()});

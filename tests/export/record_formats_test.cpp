@@ -1,4 +1,4 @@
-// The formats that are made from records.
+// Export formats that are made from records.
 #include "export/exported_sales.h"
 #include "platform/com/safe_array.h"
 #include "platform/drawing/jpeg_files.h"
@@ -9,7 +9,7 @@ namespace {
 
 using enum ExportFormatType;
 
-// Rows on lines and values between bars, as the database answers.
+// Returns the file's rows as lines with "|" between the values, which is how the database answers queries.
 std::string rowsOfCsv(const TempFolder& folder, const std::string& path) {
     return askPython(folder, path, R"(
 import csv
@@ -66,7 +66,7 @@ TEST(RecordExports, RunPrintTimeFormulasAndLeaveOutWhatIsSuppressed) {
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "0\r\n");
 }
 
-TEST(RecordExports, CountWhatStandsInSuppressedAreas) {
+TEST(RecordExports, RunTheFormulasOfSuppressedAreas) {
     const CString sum = u"WhilePrintingRecords; NumberVar sum";
     const CString add = sum + u" := sum + {Orders.Id}";
     const std::function<void(ExportedSales&)> cases[] = {
@@ -154,7 +154,7 @@ TEST(RecordExports, RunTheFormatsOfObjectsAsPagesDo) {
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "\"left\",\r\n,\"right\"\r\n\"left\",\"right\"\r\n12\r\n");
 }
 
-TEST(RecordExports, HaveWhatSubreportsShareThoughTheFormatLeavesThemOut) {
+TEST(RecordExports, UseSharedVariablesOfSubreportsThatTheFormatLeavesOut) {
     ExportedSales sales(2);
     const CString total = u"WhilePrintingRecords; Shared NumberVar total";
     const PageDesigner inner = sales.addSubreportOfOrders(sales.header(0), {0, 0, 6000, 300});
@@ -196,7 +196,7 @@ TEST(RecordExports, SuppressDuplicatesOnlyAmongTheDetailsOfAGroupAsPagesDo) {
     addCity(sales.footer(1), 0);
     showOrders(sales, {u"Orders.Id"});
     addCity(sales.details(), 1);
-    // Two sections of details begin a group together.
+    // The details have two sections, so both show the city in the first record of a group.
     RDAreaPair& details = *sales.details().area()->areaPair();
     sales.report().addSection(details.createSection(true, 1));
     addCity(*sales.details().area()->sections().back(), 0);
@@ -204,7 +204,7 @@ TEST(RecordExports, SuppressDuplicatesOnlyAmongTheDetailsOfAGroupAsPagesDo) {
               "Oslo\n1|Oslo\nOslo\n2|\n\nOslo\nOslo\n3|Oslo\nOslo\n4|\n\nOslo\n");
 }
 
-TEST(RecordExports, SuppressOnlyWhatTheLastShownRecordHadAsPagesDo) {
+TEST(RecordExports, CompareDuplicatesWithTheLastShownRecordAsPagesDo) {
     ExportedSales sales(5);
     sales.query("UPDATE Orders SET City = CASE Id WHEN 1 THEN 'Oslo' ELSE 'Rome' END");
     showOrders(sales, {u"Orders.City", u"Orders.Id"});
@@ -219,7 +219,7 @@ TEST(RecordExports, SuppressOnlyWhatTheLastShownRecordHadAsPagesDo) {
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)), "Oslo|1\nRome|3\n|5\n");
 }
 
-TEST(RecordExports, HaveFifteenDigitsWithoutWhatAddingUpLeaves) {
+TEST(RecordExports, HaveFifteenDigitsWithoutRoundingErrors) {
     ExportedSales sales(1);
     sales.query(
         "CREATE TABLE Sums (Sum REAL); INSERT INTO Sums VALUES (99999999999.9999), (-981532772662.289), "
@@ -229,7 +229,7 @@ TEST(RecordExports, HaveFifteenDigitsWithoutWhatAddingUpLeaves) {
     EXPECT_EQ(sales.textAs(commaSeparatedValues), "99999999999.9999\r\n-981532772662.289\r\n0.3\r\n");
 }
 
-TEST(RecordExports, ShowAValueAgainBehindABlankLineAsPagesDo) {
+TEST(RecordExports, ShowAValueAgainAfterABlankLineAsPagesDo) {
     ExportedSales sales(5);
     sales.query("UPDATE Orders SET City = CASE WHEN Id IN (1, 3) THEN NULL ELSE 'Oslo' END");
     showOrders(sales, {u"Orders.City"});
@@ -298,7 +298,7 @@ TEST(RecordExports, HaveTheDetailsOfReportsWithoutColumns) {
     EXPECT_EQ(letter.textAs(commaSeparatedValues), "");
 }
 
-// The numbers of the orders, summed up by region and by two cities.
+// Adds a cross-tab that sums up the numbers of the orders by region and by two cities.
 RDCrossTabObject& addSumsByCity(ExportedSales& sales) {
     sales.query("UPDATE Orders SET Amount = Id, City = iif(Id <= 4, 'A', 'B')");
     RDCrossTabObject& grid =
@@ -323,7 +323,8 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
         "||A|B|Total\nEast|A|4|0|4\nEast|Total|4|0|4\nNorth|A|3|0|3\nNorth|B|0|7|7\nNorth|Total|3|7|10\n"
         "Total||7|7|14\n");
 
-    // The innermost group keeps its labels, and takes in those of totals.
+    // The innermost group keeps its labels even if they are suppressed, and its column also shows the labels
+    // of totals.
     for (const WORD group : {1, 2}) {
         auto& of = static_cast<RDCrossTabGroup&>(*grid.getEntry(GridAxis::rows, group));
         RDGroupOptions options = of.groupOptions();
@@ -334,7 +335,7 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
               "|A|B|Total\nA|4|0|4\nTotal|4|0|4\nA|3|0|3\nB|0|7|7\nTotal|3|7|10\nTotal|7|7|14\n");
 }
 
-// Of an object in a cross-tab, whose formulas may ask for the value of their cell.
+// Sets a condition of an object in a cross-tab. Its formula can use the value of the cell.
 void setCellCondition(ExportedSales& sales, RDReportObject& object, auto& format, ConditionId id,
                       const CString& text) {
     RDFormulaFieldDefinition* const formula = addCondition(sales.fields(), id, text);
@@ -410,7 +411,7 @@ TEST(RecordExports, ShowInTheCellsOfCrossTabsWhatPagesShow) {
     }
 }
 
-// Red, green, blue, or white where there is none.
+// Returns the background colours of the first sheet's cells: R, G, B, or W for none.
 std::string coloursInWorkbook(ExportedSales& sales) {
     return askPython(sales.folder, sales.exportAs(excel97), R"(
 import xlrd
@@ -450,7 +451,7 @@ TEST(SheetExport, ColoursTheCellsOfCrossTabsLikePages) {
     EXPECT_EQ(coloursInWorkbook(sales), "WGGW\nWGGW\nWGBW\nBBBB\n");
 }
 
-TEST(SheetExport, HasTypedCellsAndGoesOnInASecondSheet) {
+TEST(SheetExport, HasTypedCellsAndContinuesOnASecondSheet) {
     ExportedSales sales(70000);
     sales.query("UPDATE Orders SET City = '=1+1', Note = printf('%.40000c', 'ä') WHERE Id = 70000");
     showOrders(sales, {u"Orders.Id", u"Orders.City", u"Orders.Day", u"Orders.Amount", u"Orders.Note"});
@@ -478,13 +479,13 @@ TEST(RecordExports, CutLongTextsOnlyWhereTheFormatDoes) {
     for (const TextFormat format : {TextFormat::standard, TextFormat::html}) {
         note.fieldFormatToChange().string().textFormat = format;
         EXPECT_EQ(std::ranges::count(sales.textAs(commaSeparatedValues), '~'), 200000);
-        // As it is, and as it is shown.
+        // XML contains each text twice: as the database has it, and as it is shown.
         EXPECT_EQ(std::ranges::count(sales.textAs(xml), '~'), 400000);
         EXPECT_EQ(askPython(sales.folder, sales.exportAs(excel97),
                             "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].cell_value(0, 0)[-2:])"),
                   "~…\n");
     }
-    // Formulas go on with as much as a string can hold.
+    // A formula can't return more than the longest string, so it cuts the rest.
     sales.addField(sales.addFormula(u"Trimmed", u"Trim({Orders.Note})"), sales.details(), designs::column(1));
     EXPECT_EQ(std::ranges::count(sales.textAs(commaSeparatedValues), '~'), 200000 + 65534);
 }
@@ -531,7 +532,7 @@ TEST(RecordExports, PutTheNameOfAGroupIntoItsColumnOfTheDetails) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "\tNorth\r\nRome\tNorth\r\n");
 }
 
-TEST(RecordExports, PutHeadingsAndWideTotalsOverAndUnderTheirValues) {
+TEST(RecordExports, PutHeadingsAndWideTotalsIntoTheColumnOfTheirValues) {
     ExportedSales sales(1, 1);
     LONG column = 2;
     for (const char16_t* name : {u"Orders.City", u"Orders.Id", u"Orders.Amount"})
@@ -552,7 +553,7 @@ TEST(RecordExports, PutHeadingsAndWideTotalsOverAndUnderTheirValues) {
               "Region|City|Number||Area\nNorth||||\n|Rome|1.0|5.0|\nIn|all:|1.0||\n");
 }
 
-TEST(RecordExports, MoveWhatStandsBetweenTwoColumnsAndNotTheirHeadingsAndTotals) {
+TEST(RecordExports, MoveHeadingsWithoutValuesBehindColumnsWithValues) {
     ExportedSales sales(1, 1);
     sales.query("UPDATE Orders SET Region = 'North', City = 'Rome', Amount = 5");
     for (LONG column = 0; const char16_t* heading : {u"Region", u"City", u"Paid", u"Number", u"Signed"})
@@ -575,7 +576,7 @@ TEST(RecordExports, MoveWhatStandsBetweenTwoColumnsAndNotTheirHeadingsAndTotals)
               "Region|City|Number|Signed|Amount|Paid\nNorth|||||\n|Rome|1.0||5.0|\n||1.0|Sum:|5.0|\n");
 }
 
-TEST(RecordExports, PutAColumnThatOnlyTotalsFillBesideTheOthers) {
+TEST(RecordExports, KeepThePlaceOfAColumnThatOnlyTotalsFill) {
     ExportedSales sales(1, 1);
     sales.query("UPDATE Orders SET Region = 'North', City = 'Rome', Amount = 5");
     for (LONG column = 0; const char16_t* heading : {u"City", u"Count", u"Number", u"Amount"})
@@ -639,7 +640,7 @@ for blob in tree.parse(path).iterfind('.//*[@Kind="Blob"]'): print(base64.b64dec
               "b''\nb'No BM'\nb'\\x89PNG\\r'\n");
 }
 
-TEST(XmlExport, TellsNoMoreOfAPictureThanPagesDo) {
+TEST(XmlExport, ContainsNoHiddenPartsOfPictures) {
     ExportedSales sales(1);
     const std::vector<BYTE> picture = encodeJpeg(*Bitmap::create(200, 100));
     std::string photo(picture.begin(), picture.end());
@@ -710,7 +711,7 @@ TEST(RecordStyle, KeepsThePlacesOfSectionsThatAFormulaHides) {
     EXPECT_EQ(sales.textAs(recordStyle), "any     \r\nany even\r\n    even\r\n");
 }
 
-TEST(RecordStyle, HasInEachSectionWhatTheSubreportsAboveItShare) {
+TEST(RecordStyle, UsesSharedVariablesOfTheSubreportsAboveASection) {
     ExportedSales sales(3);
     const CString count = u"WhilePrintingRecords; Shared NumberVar n";
     const PageDesigner inner = sales.addSubreportOfOrders(sales.details(), {0, 0, 6000, 300});
@@ -734,7 +735,7 @@ TEST(RecordStyle, HasInEachSectionWhatTheSubreportsAboveItShare) {
     EXPECT_EQ(shown, "0 1 1 \n1 \n2 3 3 \n");
 }
 
-TEST(RecordExports, TakeEveryKindOfObject) {
+TEST(RecordExports, AcceptEveryKindOfObject) {
     for (const designs::Design& design : designs::all) {
         SCOPED_TRACE(design.name);
         ExportedSales sales(40);

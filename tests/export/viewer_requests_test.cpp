@@ -1,4 +1,4 @@
-// What viewers and hosts ask of a report besides files.
+// Requests of viewers and hosts that don't export to a file.
 #include <regex>
 
 #include "export/exported_sales.h"
@@ -16,7 +16,7 @@ GroupPath pathOf(LONG group) {
     return GroupPath({&group, 1});
 }
 
-// Four regions of ten orders, each on a page.
+// A report of four regions with ten orders each. Each region begins a new page.
 class ViewerRequests : public ::testing::Test {
 protected:
     ViewerRequests() {
@@ -54,18 +54,18 @@ TEST_F(ViewerRequests, FindPagesOfGroupsTextsAndRecords) {
     EXPECT_EQ(page, 2);
 }
 
-TEST_F(ViewerRequests, SearchForRecordsByWhatTheReportDoesNotShow) {
+TEST_F(ViewerRequests, FindRecordsByColumnsThatTheReportDoesNotShow) {
     const auto search = [&](TextView formula) {
         LONG page = 1, object = 0;
         return succeeded(request.searchWithFormula(nullptr, formula, page, object, {})) ? page : 0;
     };
     EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 2) << lastErrorChain();
-    // Another table would join in other records.
+    // A search can't use another table, because joining it would change the records.
     sales.query("CREATE TABLE Parts (Name VARCHAR(9)); INSERT INTO Parts VALUES ('a'), ('b')");
     sales.addTable(sales.folder.text("sales.db"), u"Parts");
     EXPECT_EQ(search(u"{Parts.Name} = 'a'"), 0);
     EXPECT_THAT(lastErrorChain(), HasSubstr("cannot use Parts.Name"));
-    // What can't be read leaves the pages as they were, and nothing asks for it again.
+    // If a column can't be read, the pages remain as they were, and later searches don't ask for it again.
     sales.query("ALTER TABLE Orders RENAME COLUMN Day TO Gone");
     EXPECT_EQ(search(u"Year({Orders.Day}) = 2024"), 0);
     EXPECT_THAT(lastErrorChain(), HasSubstr("Day"));
@@ -74,7 +74,7 @@ TEST_F(ViewerRequests, SearchForRecordsByWhatTheReportDoesNotShow) {
     EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << lastErrorChain();
 }
 
-TEST_F(ViewerRequests, FindRecordsBehindThePagesOfTheirHeaders) {
+TEST_F(ViewerRequests, FindRecordsThatFollowThePageOfTheirGroupHeader) {
     sales.header(1).ownOptions().newPageAfter = true;
     LONG page = 1, object = 0;
     EXPECT_EQ(request.searchWithFormula(nullptr, u"{Orders.Id} > 0", page, object, {}), S_OK)
@@ -82,7 +82,7 @@ TEST_F(ViewerRequests, FindRecordsBehindThePagesOfTheirHeaders) {
     EXPECT_EQ(page, 2);
 }
 
-// Whatever a search has read, the report has the records that it had before.
+// A search may read more columns, but the report must keep the records that it had before.
 TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
     const auto search = [&](TextView formula) {
         LONG page = 1, object = 0;
@@ -110,7 +110,8 @@ TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
     EXPECT_EQ(shown(), all);
     EXPECT_EQ(search(u"{Orders.Id} = 5"), 4) << lastErrorChain();
 
-    // Distinct records differ by each column, and another table joins in more.
+    // A search can't add an expression that would change the records: distinct records depend on every
+    // column, and another table would be joined.
     sales.query("CREATE TABLE Parts (Name VARCHAR(9)); INSERT INTO Parts VALUES ('a'), ('b')");
     sales.addTable(sales.folder.text("sales.db"), u"Parts");
     for (const auto& [isDistinct, text] :
@@ -327,7 +328,7 @@ TEST_F(ViewerRequests, GiveTheRowsOfThePagesInAnySteps) {
                     text += toUtf8(cell.textView()) + (column == 3 ? '\n' : '|');
                 }
             }
-            // The variables are the report's, and so are those of its other jobs.
+            // An export between two steps must not change the variables that the rows show.
             if (first == 1) sales.exportAs(ExportFormatType::commaSeparatedValues);
         }
         return text;
@@ -338,7 +339,7 @@ TEST_F(ViewerRequests, GiveTheRowsOfThePagesInAnySteps) {
     for (const LONG step : {100, 7, 1}) EXPECT_EQ(rowsBy(step), expected) << step;
 }
 
-TEST(ViewerRequest, GoesOnWithItsRowsWhilePageEventsAreHeard) {
+TEST(ViewerRequest, KeepsItsRowsWhileAHostListensToPageEvents) {
     struct HeardDocument : PagedDocument {
         bool hasPageListener() const override { return true; }
     };
