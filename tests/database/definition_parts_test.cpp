@@ -1,4 +1,4 @@
-// The parts of a report's database, each by itself: the links of its tables, and the values of its
+// Parts of a report's database definition, without a database: the links of its tables, and the values of its
 // procedures.
 #include "database/engine/engine_connection.h"
 #include "database/engine/engine_errors.h"
@@ -70,7 +70,7 @@ protected:
         values.push_back(std::make_unique<DSPromptingVarValue>(field, value));
         return values;
     }
-    // What the table gets, in the order in which the first for a parameter counts.
+    // Returns the table's arguments in their order. The first one for each parameter counts.
     static std::string arguments(const ProcedureParameterSets& sets, const QETable& table,
                                  const ProcedureParameterValues* run = nullptr) {
         QEArguments arguments;

@@ -1,4 +1,4 @@
-// Connections: who may use whose logon, where passwords go, and what users are told.
+// Logons: which reports may use them, where passwords go, and what users are told.
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
@@ -24,7 +24,7 @@ protected:
     }
     ~Logon() override { setMatchLogOnInfo(false); }
 
-    // In a process that hasn't logged on.
+    // Saves the report and ends all logons, as if a new process were to open the file. Returns its path.
     CString saveAndForget() {
         EXPECT_TRUE(document->doSaveCopy(folder.text("report.rpt"), false, 0)) << lastErrorText();
         document.reset();
@@ -45,7 +45,7 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     first->database().closeIdleConnections(false);
     EXPECT_EQ(second->rows({u"t.n"}), "7\n");
 
-    // Not for a wrong password, and not where hosts want logons kept apart.
+    // A report with a wrong password can't use the logon, and no report can if the host keeps logons apart.
     const auto third = DatabaseReport::open(path);
     ASSERT_EQ(third->database().setTableLogOnInfo(0, postgresLogon("guess").info), errors::none);
     EXPECT_THAT(third->rows({u"t.n"}),
@@ -63,13 +63,13 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     EXPECT_EQ(third->rows({u"t.n"}), "7\n");
 }
 
-TEST_F(Logon, LeavesTheLettersOfTheHost) {
+TEST_F(Logon, KeepsTheLocaleOfTheHost) {
     const ChangedVariable environment("LC_ALL", "C.UTF-8");
     add(u"t");
     EXPECT_STREQ(std::setlocale(LC_CTYPE, nullptr), "C");
 }
 
-TEST_F(Logon, OfTheNextUserEndsTheRecordsOfClosedConnections) {
+TEST_F(Logon, OfAnotherUserMakesTheReportsRecordsOutOfDate) {
     add(u"t");
     const auto held = DatabaseReport::open(saveAndForget());
     bool isNext = false;
@@ -101,7 +101,7 @@ TEST_F(Logon, OutlivesACrashOfTheServer) {
             EXPECT_NE(held->database().testTableConnectivity(0, false), errors::none);
             server.start();
         }
-        // Another logon meanwhile is no reason to forget this one.
+        // A logon to another database must not make the library forget this one.
         runSqlite(folder.path("other.db"), "CREATE TABLE IF NOT EXISTS other (n INT);");
         EXPECT_EQ(DatabaseReport::create()->addFileTable(folder.text("other.db"), u"other"), errors::none);
         EXPECT_EQ(DatabaseReport::open(path)->rows({u"t.n"}), "7\n");
@@ -109,7 +109,7 @@ TEST_F(Logon, OutlivesACrashOfTheServer) {
     EXPECT_EQ(held->rows({u"t.n"}), "7\n");
 }
 
-TEST_F(Logon, ToOneTableServesTheReportUntilAnotherHasItsOwn) {
+TEST_F(Logon, ForOneTableAppliesToTheReportUntilAnotherHasItsOwn) {
     run("CREATE TABLE u AS SELECT 8 AS n; DROP DATABASE IF EXISTS other; CREATE DATABASE other;\n"
         "\\connect other\nCREATE TABLE t AS SELECT 70 AS n; CREATE TABLE u AS SELECT 80 AS n;");
     add(u"t");
@@ -125,12 +125,12 @@ TEST_F(Logon, ToOneTableServesTheReportUntilAnotherHasItsOwn) {
     EXPECT_EQ(rowsAfter(1, usual), "70|8\n");
     EXPECT_EQ(rowsAfter(0, usual), "7|8\n");
 
-    // Once stored, two logons to one place are one again.
+    // Two equal logons are saved as one, so a change applies to both tables again.
     document = DatabaseReport::open(saveAndForget());
     EXPECT_EQ(rowsAfter(0, other), "70|80\n");
 }
 
-TEST_F(Logon, WhatAnAuthorsSqlLeavesInItsSessionMeetsNoOtherReport) {
+TEST_F(Logon, SettingsThatACommandChangesAffectNoOtherReport) {
     run("CREATE VIEW zone AS SELECT current_setting('timezone') AS name;"
         "CREATE FUNCTION moves() RETURNS text LANGUAGE plpgsql AS "
         "$$ BEGIN SET timezone = 'Asia/Tokyo'; SET search_path = pg_catalog; RETURN 'moved'; END $$;");
@@ -204,7 +204,7 @@ TEST_F(Logon, AFileCanNameOnlyRegisteredDrivers) {
     }
 }
 
-TEST_F(Logon, AFileCannotLeadThePasswordForADataSourceToAnotherMachine) {
+TEST_F(Logon, AFileCannotSendThePasswordForADataSourceToAnotherMachine) {
     ASSERT_EQ(document->addServerTable(u"t", postgresLogon()), errors::none) << lastErrorText();
     QEObjectRef connection = database().getTable(0)->getConnection();
     ASSERT_EQ(
@@ -231,11 +231,11 @@ TEST_F(Logon, AFileCanGiveTheDriverNoOptionsOfItsClientLibrary) {
     }
 }
 
-TEST_F(Logon, AFileCanSayWhatItsServerNeedsButNothingThatWritesFilesOrLeadsElsewhere) {
+TEST_F(Logon, AFileCanHaveDriverSettingsButNoneThatWriteFilesOrNameAnotherServer) {
     const std::string driverLog = "/tmp/mylog_*" + std::to_string(getpid()) + ".log";
     const std::pair<const char16_t*, const char*> cases[] = {
         {u"SSLmode=disable;Fetch=50;Socket=4096;A6={SET application_name TO given}", "7\n"},
-        // Of OLE DB, and of another server.
+        // These settings belong to OLE DB and to other servers, so they are ignored.
         {u"OLE DB Services=-4;Location=here;Trusted_Connection=Yes;TDS_Version=7.4", "7\n"},
         {u"DBQ=C:\\shop.mdb;DefaultDir=C:\\;DriverId=25;FIL=MS Access;MaxBufferSize=2048;PageTimeout=5",
          "7\n"},
@@ -258,7 +258,7 @@ TEST_F(Logon, AFileCanSayWhatItsServerNeedsButNothingThatWritesFilesOrLeadsElsew
     }
 }
 
-TEST_F(Logon, AFileThatNamesASourceOfSqliteHasItOnlyRead) {
+TEST_F(Logon, AFileCanOnlyReadASqliteDataSource) {
     for (const int n : {1, 2}) {
         runSqlite(folder.path(std::to_string(n) + ".db"),
                   "CREATE TABLE t (n INT); INSERT INTO t VALUES (" + std::to_string(n) + ")");
@@ -279,14 +279,14 @@ TEST_F(Logon, AFileThatNamesASourceOfSqliteHasItOnlyRead) {
     }
 }
 
-// Drivers don't read such a file by themselves.
-TEST_F(DatabaseTest, ADataSourceCanBeInAFileThatMayOnlyBeRead) {
+// Drivers don't find their settings in such a file, so the library must pass them on.
+TEST_F(DatabaseTest, ADataSourceCanBeDefinedInAReadOnlyFile) {
     for (const std::string name : {"usual", "other"})
         runSqlite(folder.path(name), "CREATE TABLE t (n TEXT); INSERT INTO t VALUES ('" + name + "')");
     folder.write("odbc.ini", "[File]\nDriver=SQLite3\nDatabase=" + folder.path("usual") + "\n");
     const ChangedVariable sources("ODBCINI", folder.path("odbc.ini"));
     ASSERT_EQ(chmod(folder.path("odbc.ini").c_str(), 0444) + chmod(folder.path("").c_str(), 0777), 0);
-    // Root may write to any file.
+    // Reads the file as another user, because root may write to any file.
     const bool isRoot = geteuid() == 0;
     ASSERT_TRUE(!isRoot || seteuid(65534) == 0);
     for (const auto& [database, row] : {std::pair(CString(), "usual\n"), {folder.text("other"), "other\n"}}) {
@@ -298,7 +298,7 @@ TEST_F(DatabaseTest, ADataSourceCanBeInAFileThatMayOnlyBeRead) {
     ASSERT_TRUE(!isRoot || seteuid(0) == 0);
 }
 
-TEST_F(Logon, TheSheetComesBackUntilTheLogonWorks) {
+TEST_F(Logon, TheDialogReturnsUntilTheLogonWorks) {
     QEObjectRef connection;
     ASSERT_EQ(QEObjectRef::create(nullptr, connection), errors::none);
     connection.setDllName(u"odbc");
@@ -363,13 +363,13 @@ TEST_F(DatabaseTest, FailuresTellWhatToDo) {
     EXPECT_THAT(document->rows({u"t.n"}, replaceFile), HasSubstr("replaced or closed meanwhile. Run the"));
     EXPECT_EQ(document->rows({u"t.n"}), "1\n");
 
-    // SQLite itself can't tell a copy that was made in the same steps.
+    // SQLite itself doesn't notice when a file is replaced by another that was created in the same steps.
     runSqlite(folder.path("new.db"), "CREATE TABLE t (n INT); INSERT INTO t VALUES (2);");
     std::filesystem::copy_file(folder.path("new.db"), folder.path("data.db"),
                                std::filesystem::copy_options::overwrite_existing);
     EXPECT_EQ(document->rows({u"t.n"}), "2\n");
 
-    // A link that is still open is no reason to read a file that has gone.
+    // The connection is still open, but must not be used to read a deleted file.
     std::filesystem::remove(folder.path("data.db"));
     EXPECT_THAT(document->rows({u"t.n"}), HasSubstr("was not found"));
 }

@@ -1,4 +1,4 @@
-// Descriptions and query files of the earlier programs, written here chunk by chunk, give rows.
+// Database descriptions and query files of earlier versions, which the tests write chunk by chunk.
 #include <gmock/gmock.h>
 
 #include "database/connections/driver_words.h"
@@ -24,7 +24,7 @@ std::string chunkOf(int tag, const std::string& data) {
 std::string textChunk(int tag, const std::string& text) {
     return chunkOf(tag, text + '\0');
 }
-// Filled up with zeros to its size.
+// Returns a chunk of words, filled with zeros up to `size`.
 std::string wordChunk(int tag, std::initializer_list<int> words, std::size_t size = 0) {
     std::string data = wordBytes(words);
     data.resize(std::max(size, data.size()));
@@ -57,7 +57,8 @@ protected:
             connection.writeLogOnInfo({{}, {}, {}, postgresLogon().info.password});
     }
 
-    // Fields are pairs of name and type; the one index is on the last of them.
+    // Returns the description of a table. `fields` are pairs of name and type; the only index is on the last
+    // one.
     static std::string table(const std::string& location, const std::string& alias,
                              std::vector<std::pair<std::string, int>> fields,
                              const std::string& parameters = {}) {
@@ -73,7 +74,8 @@ protected:
                wordChunk(0x200C, {0});
     }
 
-    // The link leads from a field of the people to an index of the sales.
+    // Returns a description with four tables. Its link leads from a field of the people to an index of the
+    // sales.
     static std::string description(const std::string& sales = "public.sales", const std::string& field = "id",
                                    int index = 0) {
         const std::string parameter = wordChunk(0x202A, {1}) + textChunk(0x202B, "n") +
@@ -104,7 +106,8 @@ protected:
                chunkOf(0x5016, paddedText(wordBytes({id + 3, 0, id + 1}), 78) + wordBytes({1, 0, 0}));
     }
 
-    // The sums of the sales above a prompted amount, for each person whose name starts with "B".
+    // Returns a query file for the sum of each person's sales above a prompted amount, if the name begins
+    // with "B".
     static std::string queryFile(const std::string& sqlText = {}) {
         const std::string link = paddedText(wordBytes({1, 0, 10, 0, 20, 0, 11}), 52) +
                                  paddedText(wordBytes({23}), 40) + wordBytes({1, 1, 0, 0, 3});
@@ -153,7 +156,7 @@ TEST_F(OlderFormats, ADescriptionGivesTablesLinksAndOptions) {
               "Bo|5|24\nBo|7|24\nBea|1|24\nBea|4|24\nAl|9|24\n");
 }
 
-// Without the link, each person would come with everybody's sales.
+// Without the link, each person would be combined with everybody's sales.
 TEST_F(OlderFormats, ALinkWhoseFieldIsNotListedFailsTheRun) {
     for (const auto& [field, index, missing] :
          {std::tuple{"number", 0, "people.number"}, {"id", 7, "sales.index 7"}}) {
@@ -184,7 +187,7 @@ TEST_F(OlderFormats, ALocationIsSplitOutsideItsQuotes) {
     }
 }
 
-// They have shorter records and no logon texts.
+// The earliest descriptions have shorter records, and no texts for logons.
 TEST_F(OlderFormats, TheEarliestDescriptionsNameFiles) {
     runSqlite(folder.path("towns.db"),
               "CREATE TABLE towns (name TEXT, size INT); INSERT INTO towns VALUES ('Ely', 20);");
@@ -225,7 +228,7 @@ TEST_F(OlderFormats, AQueryFileIsOneTableAndIsReadAgainWithItsReport) {
     EXPECT_EQ(document->report().setTableLocation(0, folder.text("gone.qry"), {}, {}), errors::fileNotFound);
     ASSERT_EQ(document->report().setTableLocation(0, other, {}, {}), errors::none) << lastErrorText();
     EXPECT_EQ(rows({u"Query.amount"}), "4\n");
-    // Hosts give back the table's own location, and may mean a database without saying so.
+    // A host may set the location that it got from the table, or mean a database without naming its driver.
     ASSERT_EQ(document->report().setTableLocation(0, u"Query", {}, {}), errors::none) << lastErrorText();
     const CString towns = folder.write("towns.db", "");
     EXPECT_EQ(document->report().setTableLocation(0, towns, {}, u"towns"), errors::notImplemented);
@@ -236,7 +239,7 @@ TEST_F(OlderFormats, AQueryFileIsOneTableAndIsReadAgainWithItsReport) {
     EXPECT_EQ(document->rows({u"Query.n"}), "error 31813: The parameter 'Other' could not be found.");
 }
 
-TEST_F(OlderFormats, TheSavedCopyStandsForAQueryFileThatHasGone) {
+TEST_F(OlderFormats, TheSavedCopyReplacesAMissingQueryFile) {
     const std::string file = queryFile("SELECT 5 AS n");
     CZMemoryFile plain, packed;
     plain.attach({file.begin(), file.end()}, 0);
@@ -252,7 +255,7 @@ TEST_F(OlderFormats, TheSavedCopyStandsForAQueryFileThatHasGone) {
     EXPECT_THAT(lastErrorText(), testing::HasSubstr("dictionary"));
 }
 
-TEST_F(OlderFormats, WhatIsCutOrChangedEndsCleanly) {
+TEST_F(OlderFormats, DamagedFilesGiveAnErrorOrASoundResult) {
     const auto eachDamage = [&](const std::string& whole, const auto& read) {
         for (std::size_t at = 0; at < whole.size(); at += 1 + whole.size() / 700) {
             std::string changed = whole;

@@ -1,4 +1,4 @@
-// Databases beside PostgreSQL and SQLite: MariaDB, and one behind a driver of which little is known.
+// Databases other than PostgreSQL and SQLite: MariaDB, and one with an unknown driver.
 #include <gmock/gmock.h>
 
 #include <future>
@@ -18,7 +18,7 @@ namespace {
 
 using testing::HasSubstr;
 
-// The rows that the server finds for a selection.
+// Returns the rows that the server finds for a selection.
 std::string rowsWhere(DatabaseReport& document, const CString& column, const CString& selection) {
     RDFormulaFieldDefinition& formula = document.addFormula(u"where " + selection, selection);
     const FieldReference used(&formula);
@@ -42,9 +42,9 @@ protected:
     const MariaDbServer& server = sharedMariaDbServer();
 };
 
-// Between two questions to the server, a cancel by the driver's own means would free the rows that are being
-// read.
-TEST_F(MariaDbTest, ACancelMayMeetAnyStepOfAQuery) {
+// If a cancel came between two requests to the server, the driver's own function for it would free the rows
+// that are being read.
+TEST_F(MariaDbTest, AQueryCanBeCancelledAtAnyStep) {
     run("CREATE TABLE orders AS SELECT seq AS n FROM seq_1_to_6000; CREATE VIEW slow AS SELECT SLEEP(20) AS "
         "n;");
     add(u"orders");
@@ -86,7 +86,7 @@ TEST_F(MariaDbTest, ValuesAreThoseThatTheServerShows) {
         {"datetime(6)", "'2024-02-29 23:59:59.999999'", ValueType::dateTime, "2024-02-29 23:59:59"},
         {"enum('a','b')", "'b'", ValueType::string, "b"},
         {"varchar(9) character set latin1", "'Zoë'", ValueType::string, "Zoë"},
-        // Letters whose lower byte looks like half a pair of UTF-16.
+        // The lower bytes of these letters look like half a surrogate pair of UTF-16.
         {"varchar(9)", "'ØÛ\U0001F600ü'", ValueType::string, "ØÛ\U0001F600ü"},
         {"varchar(9)", "''", ValueType::string, ""},
         {"json", "'{\"a\": 1}'", ValueType::persistentMemo, "{\"a\": 1}"},
@@ -108,7 +108,8 @@ TEST_F(MariaDbTest, ValuesAreThoseThatTheServerShows) {
     }
 }
 
-// Its driver tells of some types only which values are null.
+// For some types, MariaDB's driver writes a length only for nulls, so the null of an earlier row could
+// remain.
 TEST_F(MariaDbTest, NullsStayInTheirRows) {
     run("CREATE TABLE t (flag bit(1)); INSERT INTO t SELECT NULLIF(seq % 3, 2) FROM seq_1_to_3000;");
     add(u"t");
@@ -117,7 +118,7 @@ TEST_F(MariaDbTest, NullsStayInTheirRows) {
     EXPECT_TRUE(document->rows({u"t.flag"}) == expected);
 }
 
-TEST_F(MariaDbTest, WhoMayReadOnlySomeColumnsRunsReportsOfThese) {
+TEST_F(MariaDbTest, AUserWhoMayReadOnlySomeColumnsCanReportOnThese) {
     run("CREATE TABLE staff (id int, `the ``name` varchar(20), wage int); CREATE TABLE Staff (no int);"
         "CREATE OR REPLACE DATABASE Shop; CREATE TABLE Shop.staff (other int);"
         "INSERT INTO staff VALUES (1, 'Ida', 5); CREATE OR REPLACE USER clerk IDENTIFIED BY 'pass word';"
@@ -156,7 +157,7 @@ TEST_F(MariaDbTest, AHostInTurkishLogsOn) {
     EXPECT_EQ(document->rows({u"t.n"}), "7\n");
 }
 
-TEST_F(MariaDbTest, TheTemporaryTableOfAProcedureStandsForNobodyElsesTable) {
+TEST_F(MariaDbTest, ATemporaryTableOfAProcedureHidesNoTableFromOtherReports) {
     run("CREATE TABLE t (n int); INSERT INTO t VALUES (7);\nDELIMITER //\n"
         "CREATE PROCEDURE covers() BEGIN CREATE TEMPORARY TABLE IF NOT EXISTS t AS SELECT 8 AS n; "
         "SELECT 9 AS n; END //\n");
@@ -176,7 +177,7 @@ TEST_F(MariaDbTest, LongValuesStayInTheirRows) {
                 run("SELECT id, note, IFNULL(picture, '') FROM t"));
 }
 
-// The server has tables of those names in other databases, too.
+// Other databases on the server have tables with the same names.
 TEST_F(MariaDbTest, TablesAreThoseOfTheLogonsDatabaseUnlessAnotherIsNamed) {
     run("CREATE TABLE events (n int); INSERT INTO events VALUES (1);"
         "CREATE TABLE orders (n int); INSERT INTO orders VALUES (2);"
@@ -209,7 +210,7 @@ TEST_F(MariaDbTest, YearsAreComparedAsNumbers) {
     EXPECT_EQ(rowsWhere(*document, u"t.id", u"{t.founded} <> 25"), "1\n2\n3\n");
 }
 
-// Its collations take "u" for "ü", and "a" for "A".
+// MariaDB's collations take "u" and "ü" for equal, and "a" and "A" too, but the report shows the difference.
 TEST_F(MariaDbTest, DistinctRecordsDifferAsTheReportShowsThem) {
     run("CREATE TABLE t (id int, name varchar(20), note text, made date);"
         "INSERT INTO t VALUES (1, 'Muller', 'a', '2024-01-02'), (1, 'Müller', 'a', '2024-01-02'), "
@@ -241,7 +242,7 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
         {u"SELECT CONCAT('{?P}', region) AS id FROM t WHERE id = 3", u"abc", "abcc\n"},
         {u"SELECT HEX('{?P}') AS id", u"ØÛ", "C398C39B\n"},
         {u"SELECT id FROM t ORDER BY id LIMIT {?P}", u"2", "1\n2\n"},
-        // Adding it doesn't run it.
+        // The sequence begins at 1, because a command doesn't run when it is added.
         {u"SELECT NEXTVAL(runs) AS id", u"", "1\n"},
         {u"SELECT id FROM t WHERE region = '{?P}'", u"b\\", "2\n"},
     };
@@ -259,14 +260,14 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
         };
         EXPECT_EQ(document->rows({name + u".id"}, setParameter), one.rows);
     }
-    // The backslash would take the closing quote of what stands before the value.
+    // The text before the value gets its own closing quote, which the backslash would escape.
     EXPECT_NE(document->addCommand(u"open", u"SELECT id FROM t WHERE region = 'b\\{?P}'"), errors::none);
     EXPECT_THAT(lastErrorText(), HasSubstr("isn't closed"));
-    // Hosts may hand that text back.
+    // A host may set the SQL text that it is shown, so it must give the same rows.
     EXPECT_EQ(run(toUtf8(shown.back())), "2\n") << toUtf8(shown.back());
 }
 
-// The library joins them by itself.
+// The library itself joins a command with a table, but the server must still calculate the expressions.
 TEST_F(MariaDbTest, ExpressionsMeanTheSameBesideACommand) {
     run("CREATE TABLE t (id int, pieces int, took time); INSERT INTO t VALUES (1, 5, '00:01:05');");
     add(u"t");
@@ -281,7 +282,7 @@ TEST_F(MariaDbTest, ExpressionsMeanTheSameBesideACommand) {
     expression->setSQLText(u"c.id + 1");
     EXPECT_NE(expression->prepare(), errors::none);
     EXPECT_THAT(lastErrorText(), testing::HasSubstr("a command's columns"));
-    // One that names no column needs none.
+    // An expression without columns needs no table.
     ASSERT_EQ(document->database().removeTable(u"t", true), errors::none);
     expression->setSQLText(u"1 + 1");
     for (int run = 0; run < 2; ++run) EXPECT_EQ(document->rows({u"%Any", u"c.id"}), "2|1\n");
@@ -302,7 +303,7 @@ TEST_F(MariaDbTest, CommandsJoinTextsThatTheServerTakesForEqual) {
     }
 }
 
-// The server knows no such join.
+// MariaDB has no full outer join, so the library must find another way.
 TEST_F(MariaDbTest, BothTablesOfALinkCanKeepAllTheirRows) {
     run("CREATE TABLE a (n integer); INSERT INTO a VALUES (1), (2);"
         "CREATE TABLE b AS SELECT n + 1 AS n FROM a;");
@@ -312,15 +313,15 @@ TEST_F(MariaDbTest, BothTablesOfALinkCanKeepAllTheirRows) {
     EXPECT_EQ(document->rows({u"a.n", u"b.n"}), "1|\n2|2\n|3\n");
 }
 
-// Its driver takes this for a statement without rows, and leaves them for the next one to read.
-TEST_F(MariaDbTest, AStatementThatFailsHarmsNoOther) {
+// MariaDB's driver doesn't expect rows from this statement, and would leave them for the next one to read.
+TEST_F(MariaDbTest, AStatementThatFailsDoesNotAffectTheNext) {
     run("CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2);");
     add(u"t");
     static_cast<void>(document->addCommand(u"odd", u"VALUES (1, 'a'), (2, 'b')"));
     EXPECT_EQ(document->rows({u"t.id"}), "1\n2\n");
 }
 
-TEST_F(MariaDbTest, WhatGivesNoRowsIsRefusedBeforeItRuns) {
+TEST_F(MariaDbTest, StatementsThatReturnNoRowsAreRefusedBeforeTheyRun) {
     run("CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2);");
     add(u"t");
     for (const char16_t* text : {u"DELETE FROM t", u"/* old */ drop table t", u"INSERT INTO t SELECT 3"}) {
@@ -331,7 +332,7 @@ TEST_F(MariaDbTest, WhatGivesNoRowsIsRefusedBeforeItRuns) {
     EXPECT_EQ(document->addCommand(u"change", u"DELETE FROM t RETURNING id"), errors::none);
 }
 
-// Its driver would read a statement that it has prepared before by the columns of that time.
+// MariaDB's driver would read the rows of a prepared statement with the columns that the table had before.
 TEST_F(MariaDbTest, CommandsReadTablesThatHaveChangedSinceTheLastRun) {
     run("CREATE TABLE t (id int, sold int); INSERT INTO t VALUES (1, 10);");
     add(u"t");
@@ -360,7 +361,7 @@ TEST_F(MariaDbTest, ProceduresHaveParametersThatGiveValues) {
               "20\n30\n");
 }
 
-// Its driver can't share a connection.
+// The threads need separate connections, because MariaDB's driver can't share one.
 TEST_F(MariaDbTest, QueriesRunAtOnceOnSeveralThreads) {
     run("CREATE TABLE t (n int, s varchar(9)); INSERT INTO t SELECT seq, 'row' FROM seq_1_to_5000;");
     add(u"t");
@@ -379,8 +380,8 @@ TEST_F(MariaDbTest, QueriesRunAtOnceOnSeveralThreads) {
     for (std::future<bool>& reader : readers) EXPECT_TRUE(reader.get());
 }
 
-// It reaches a SQLite file, whose columns hold what they like.
-TEST_F(DatabaseTest, AnUnknownDriverIsTrustedWithNothing) {
+// The driver is SQLite's, whose columns may contain values of any type.
+TEST_F(DatabaseTest, ValuesFromAnUnknownDriverAreChecked) {
     run("CREATE TABLE t (code VARCHAR(10), note TEXT, n INTEGER, at TIMESTAMP);"
         "INSERT INTO t VALUES (printf('%035d', 7), 'Dear Anna', 70000, '2024-02-29 01:02:03'),"
         "('b', printf('%02000d', 5), 123456789012, '12024-01-01 00:00:00'), ('', 'Dear Carl', "
@@ -389,7 +390,7 @@ TEST_F(DatabaseTest, AnUnknownDriverIsTrustedWithNothing) {
     ASSERT_EQ(document->addServerTable(u"T", logon), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"t.code", u"t.n", u"t.at"}),
               "0000000000|70000|2024-02-29 01:02:03\nb||\n|435|\n");
-    // Its dates are texts, and the driver compares them with "2024-02-29 01:02:03.000".
+    // The file's dates are texts, which the driver compares with "2024-02-29 01:02:03.000".
     EXPECT_THAT(rowsWhere(*document, u"t.n", u"{t.at} = DateTime(2024, 2, 29, 1, 2, 3)"), HasSubstr("70000"));
     EXPECT_EQ(rowsWhere(*document, u"t.n", u"{t.n} in [435, 70000]"), "70000\n435\n");
     EXPECT_NE(document->addCommand(u"bad", u"SELECT nothing"), errors::none);

@@ -1,4 +1,4 @@
-// What a database sorts, selects and groups must be what the report itself would.
+// Sorting, selecting and grouping by the database, which must give the same result as the report itself.
 #include <charconv>
 #include <list>
 #include <numeric>
@@ -19,7 +19,7 @@
 namespace varnock {
 namespace {
 
-// All rows as a report reads them, for formulas and comparisons.
+// A table's rows as a report reads them, which formulas can select and tests can sort.
 class RowsInMemory final : public DSRecordCursor {
 public:
     RowsInMemory(DBDatabaseDefinition& database, std::vector<RDFieldDefinition*> columns)
@@ -68,7 +68,7 @@ class PushDown : public EachDriverTest {
 protected:
     void SetUp() override {
         EachDriverTest::SetUp();
-        // Only SQLite lets a fraction stand among whole numbers. Reports show both as 7.
+        // Only SQLite accepts a fraction in a column of whole numbers. Reports show both values as 7.
         const std::string seven = onServer() ? "7" : "6.999999999999999";
         const std::string lastDay = onServer() ? "'infinity'" : "'9999-12-31'";
         const std::vector<std::vector<std::string>> values = {
@@ -123,7 +123,7 @@ protected:
             script += (row == 0 ? "(" : ", (") + std::to_string(row);
             for (const auto& column : values) {
                 const std::string& value = column[row % column.size()];
-                // Only SQLite lets a text stand among numbers.
+                // Only SQLite accepts a text in a column of numbers.
                 script += ", " + (onServer() && &column == &values[1] && value == "''" ? "NULL" : value);
             }
             script += ")";
@@ -155,7 +155,8 @@ protected:
         const Selected rows = select(text);
         EXPECT_EQ(rows.byDatabase, rows.byFormula) << narrow(text);
     }
-    // Of decimals, a server may give a neighbour more.
+    // Expects at least the rows that the formula selects: with decimals, a server may also find a
+    // neighbouring value.
     void expectAllFound(const CString& text) {
         const Selected rows = select(text);
         std::istringstream wanted(rows.byFormula);
@@ -273,8 +274,8 @@ TEST_P(PushDown, FindsDaysOutsideTheCalendarAsNulls) {
         expectSameSelection(selection);
 }
 
-// Values as programs work them out or measure them, many of which lie half way between two numbers of 15
-// digits, and keys of 16 digits.
+// Many of these numbers lie halfway between two numbers of 15 digits, where rounding would lose them, and the
+// keys have 16 digits.
 TEST_P(PushDown, FindsEachNumberByItsOwnValue) {
     std::mt19937_64 random(7);
     std::vector<std::string> numbers;
@@ -326,7 +327,8 @@ TEST_P(PushDown, FindsTheMembersOfLongLists) {
          }},
         {u"{t.s}", [](int i) { return i == 7 ? "'ABC'" : "'k" + std::to_string(i) + "'"; }},
     };
-    // Some hundred stand beside conditions that an index serves, more by themselves.
+    // With 40 members, each becomes a condition of its own, which an index can use. With 600, the whole list
+    // is one condition.
     for (const int count : {40, 600}) {
         for (const auto& [field, member] : lists) {
             CString text;
@@ -337,7 +339,7 @@ TEST_P(PushDown, FindsTheMembersOfLongLists) {
     }
 }
 
-// Some hours of the clock come twice there, and others never.
+// The clocks of the Azores change at midnight, so some times of the day occur twice and others never.
 class PushDownWhenClocksChange : public PushDown {
 protected:
     void SetUp() override {
@@ -392,8 +394,8 @@ INSTANTIATE_TEST_SUITE_P(On, PushDownInTheZoneOfJava, testing::Values(TestDriver
                          [](const auto&) { return "SQLite"; });
 
 TEST_P(PushDownInTheZoneOfJava, ShowsAndSelectsWhatJavaHasWritten) {
-    // As its driver writes the same dates, moments and times in each zone. In Sao Paulo, 18 October 2015
-    // began at one o'clock. Other programs count a day from its beginning in universal time.
+    // Java's driver writes the same dates, moments and times differently in each zone. In Sao Paulo, 18
+    // October 2015 began at one o'clock. Other programs count a day from its beginning in universal time.
     constexpr std::pair<const char*, const char*> zones[] = {
         {"Europe/Berlin",
          "(0, 486424800000, 1720251000000, 30600000), (1, -3773782800000, 1729992600000, -3600000),"
@@ -458,7 +460,8 @@ TEST_P(PushDownInTurkish, SelectsWhatTheFormulaDoes) {
     }
 }
 
-// As a linked subreport asks: SQLite's link soon stops going through the table, and must find the same rows.
+// A linked subreport asks the same question many times. After some of them, the library builds an index for a
+// SQLite file, which must find the same rows.
 TEST_P(PushDown, FindsTheSameRowsWhenAskedAgainAndAgain) {
     const char16_t* const selections[] = {
         u"{t.s} = 'abc '",
@@ -473,7 +476,8 @@ TEST_P(PushDown, FindsTheSameRowsWhenAskedAgainAndAgain) {
         u"{t.d} = Date(2024, 2, 29)",
         u"{t.at} = DateTime(2024, 2, 29, 10, 0, 0)",
     };
-    // With a log beside it, the file itself stays as it is when somebody writes, and so does the link.
+    // With a write-ahead log, the file itself doesn't change when somebody writes, so the connection and its
+    // indexes remain.
     if (!onServer()) run("PRAGMA journal_mode = WAL;");
     for (const bool matchCase : {false, true}) {
         setRules(matchCase);
@@ -491,7 +495,7 @@ TEST_P(PushDown, SortsAsTheReportDoes) {
         const RowsInMemory rows(database(), columns);
         for (RDFieldDefinition* column : columns) {
             for (const QuerySortOrder order : {QuerySortOrder::ascending, QuerySortOrder::descending}) {
-                // A second key shows whether the database takes the same values for equal.
+                // A second key shows whether the database treats the same values as equal.
                 std::vector<std::size_t> ids(rows.size());
                 std::iota(ids.rbegin(), ids.rend(), 0);
                 std::ranges::stable_sort(ids, [&](std::size_t a, std::size_t b) {
@@ -543,8 +547,8 @@ TEST_P(PushDown, GroupsAndSumsUpAsTheReportDoes) {
     EXPECT_EQ(document->rows({u"t.b"}, distinctValues), "\n0\n1\n");
 }
 
-// A host may have the text from a report that ignores case.
-TEST_F(DatabaseTest, AHostsOwnTextCallsTheReportsComparisonWithAnyRuleOfCase) {
+// A host may use the SQL text of a report that ignores case in one that doesn't.
+TEST_F(DatabaseTest, AHostsSqlCanCompareLikeAReportWithOrWithoutCase) {
     run("CREATE TABLE t (s text); INSERT INTO t VALUES ('a'), ('A'), ('b');");
     add(u"t");
     database().hostClauses.where = {true, u"report_text_order_nocase(s, 9, 'a') = 0", {}};
@@ -555,7 +559,8 @@ TEST_F(DatabaseTest, AHostsOwnTextCallsTheReportsComparisonWithAnyRuleOfCase) {
 
 class RepeatedLookups : public DatabaseTest {
 protected:
-    // The rows of the selection; `ticks` is the processor's time for asking so many times.
+    // Returns the rows of the selection. Asks for them so many `times` and sets `ticks` to the processor time
+    // that this takes.
     std::string ask(const CString& table, const CString& selection, int times) {
         RDFormulaFieldDefinition& formula =
             document->addFormula(fromUtf8("f" + std::to_string(++formulas_)), selection);
@@ -578,7 +583,7 @@ private:
     int formulas_ = 0;
 };
 
-TEST_F(RepeatedLookups, DoNotGoThroughTheTableEachTime) {
+TEST_F(RepeatedLookups, DoNotReadTheWholeTableEachTime) {
     run("CREATE TABLE t (n integer, s text); INSERT INTO t SELECT value, 'K' || value FROM "
         "generate_series(1, 50000);");
     add(u"t");
@@ -609,7 +614,7 @@ TEST_F(RepeatedLookups, FindTheNumbersOfAUnionThatHasThemAsTextsToo) {
     EXPECT_EQ(ask(u"v", u"{v.n} < 8", 1), "7\n5\n7\n");
 }
 
-TEST_F(RepeatedLookups, FindRowsOfTablesThatAreLinkedBehindOthers) {
+TEST_F(RepeatedLookups, FindRowsOfTablesThatAreLinkedAfterOthers) {
     run("CREATE TABLE one (n integer); INSERT INTO one VALUES (7);"
         "CREATE TABLE t (n integer, s text); INSERT INTO t SELECT value, 'K' || value FROM "
         "generate_series(1, 99);");
@@ -623,7 +628,8 @@ TEST_F(RepeatedLookups, FindRowsOfTablesThatAreLinkedBehindOthers) {
     }
 }
 
-// Its rows then come in their own order. From the other table, each would be fetched through the index.
+// If SQLite reads the larger table first, its rows come in their stored order. If it began with the other
+// one, it would have to look up each row in the index.
 TEST_F(RepeatedLookups, BeginWithTheTableOfTheConditionOrTheLargest) {
     run("CREATE TABLE products (id integer PRIMARY KEY, name text);"
         "CREATE TABLE sales (n integer, product integer, s text, day date);"
@@ -642,8 +648,9 @@ TEST_F(RepeatedLookups, BeginWithTheTableOfTheConditionOrTheLargest) {
     EXPECT_TRUE(ask(u"sales", u"true", 1).starts_with("1\n2\n3\n"));
 }
 
-// SQLite would, had it been told that conditions leave a row or two.
-TEST_F(RepeatedLookups, HoldNoRowAgainstAllOfAnotherTable) {
+// SQLite would compare every row with the whole other table if it expected the conditions to leave only a row
+// or two.
+TEST_F(RepeatedLookups, DoNotCompareEachRowWithAllOfAnotherTable) {
     run("CREATE TABLE a (n integer, g integer, h integer, s text);"
         "INSERT INTO a SELECT value, value % 4, value % 3, 'S' FROM generate_series(1, 20000);"
         "CREATE TABLE b AS SELECT n FROM a; ANALYZE;");
@@ -659,8 +666,9 @@ TEST_F(RepeatedLookups, HoldNoRowAgainstAllOfAnotherTable) {
     }
 }
 
-// The index that docs/database-speed.md recommends, also on servers where a backslash in a text is an escape.
-TEST_F(PostgresTest, AnIndexOnTheLeftSideServesAConditionOnTexts) {
+// docs/database-speed.md recommends this index. It must also work on servers where a backslash escapes
+// characters in texts.
+TEST_F(PostgresTest, AnIndexOnTheLeftSideSpeedsUpAConditionOnTexts) {
     run("CREATE TABLE t AS SELECT n, 'K' || n AS s FROM generate_series(1, 5000) n;"
         "ALTER ROLE reporter SET standard_conforming_strings = off;");
     add(u"t");
@@ -694,8 +702,8 @@ TEST_F(PostgresTest, ComparesTextsOfALanguageWithSeveralScripts) {
     EXPECT_TRUE(selects);
 }
 
-// A server without the collation of the user's locale stands for all of which nothing is known.
-TEST_F(PostgresTest, AServerThatComparesOtherwiseGetsNoConditionOnTexts) {
+// A server without the collation of the user's locale may compare texts differently than the report.
+TEST_F(PostgresTest, AServerThatComparesTextsDifferentlyGetsNoConditionsOnThem) {
     run("CREATE TABLE t (n integer, s text); INSERT INTO t VALUES (1, 'a'), (2, 'A'), (3, 'b');"
         "ALTER COLLATION pg_catalog.\"en-US-x-icu\" RENAME TO hidden;");
     add(u"t");

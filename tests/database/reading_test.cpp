@@ -72,7 +72,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
          "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", longestStringLength},
         {"", "inet", "'10.0.1.7/8'", ValueType::string, "10.0.1.7/8", longestStringLength},
         {" ", "", "2.5", ValueType::number, "2.5"},
-        // What a column of SQLite may hold against its declaration.
+        // A column in SQLite may contain values that don't fit its declared type.
         {"INTEGER", "", "''", ValueType::number, ""},
         {"DATE", "", "'2023-02-30'", ValueType::date, ""},
         {"DATE", "", "'20240102'", ValueType::date, "2024-01-02"},
@@ -107,7 +107,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         RDFieldDefinition& field = document->field(fromUtf8("t.c" + std::to_string(i)));
         EXPECT_EQ(field.valueType(), used[i]->type);
         EXPECT_EQ(field.usualLength(), used[i]->length);
-        // SQLite holds texts of any length, whatever it declares.
+        // In SQLite, texts may be longer than their column declares.
         const bool isLimited = onServer() || used[i]->type != ValueType::string;
         EXPECT_EQ(field.valueLength(), isLimited ? used[i]->length : longestStringLength);
         const std::string read = document->rowsOf({&field});
@@ -115,7 +115,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
     }
 }
 
-TEST_P(Reading, TextsOfAUnionAreWhole) {
+TEST_P(Reading, TextsOfAUnionAreNotCut) {
     run("CREATE TABLE a (t varchar(9)); INSERT INTO a VALUES ('long text');"
         "CREATE TABLE b (t varchar(4)); INSERT INTO b VALUES ('text');"
         "CREATE VIEW v AS SELECT t FROM a UNION ALL SELECT t FROM b;"
@@ -194,7 +194,7 @@ TEST_P(Reading, JoinsGiveWhatHandWrittenOnesDo) {
     }
 }
 
-TEST_P(Reading, TablesOfAnotherDatabaseJoinIn) {
+TEST_P(Reading, TablesOfAnotherDatabaseCanBeJoined) {
     run("CREATE TABLE orders (customer integer, due date); INSERT INTO orders VALUES (1, '2024-05-01'), (2, "
         "'2024-05-02');");
     runSqlite(folder.path("other.db"),
@@ -207,7 +207,7 @@ TEST_P(Reading, TablesOfAnotherDatabaseJoinIn) {
     EXPECT_EQ(database().getCapability(DatabaseCapability::pushDownSorting, sorts), errors::none);
     EXPECT_FALSE(sorts);
     EXPECT_EQ(sortedLines(document->rows({u"orders.due", u"names.name"})), "2024-05-01|\n2024-05-02|Bo\n");
-    // A date is the first moment of its day.
+    // A date equals the first moment of its day, so it joins midnight but not noon.
     database().links = {};
     document->link(u"names.since", u"orders.due", QEJoinType::leftOuter);
     EXPECT_EQ(sortedLines(document->rows({u"names.name", u"orders.due"})), "Bo|2024-05-01\nCy|\n");
@@ -235,8 +235,8 @@ TEST_P(Reading, ADayJoinsItsFirstMoment) {
     }
 }
 
-// Files of SQLite hold days and times as programs have written them. An index of the file finds what both
-// columns write alike.
+// SQLite files contain dates and times as programs have written them. If both columns write them alike, an
+// index of the file finds them.
 TEST_F(DatabaseTest, EqualMomentsJoinHoweverTheyAreWritten) {
     const std::tuple<const char*, const char*, const char*, bool> cases[] = {
         {"DATE", "'2024-05-01'", "'2024-05-01'", true},
@@ -267,7 +267,7 @@ TEST_F(DatabaseTest, EqualMomentsJoinHoweverTheyAreWritten) {
     }
 }
 
-TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {
+TEST_P(Reading, ExpressionsAreCalculatedByTheirOwnDatabaseEvenBesideAnother) {
     run("CREATE TABLE orders (id integer, amount real); INSERT INTO orders VALUES (1, 5), (2, NULL);"
         "CREATE TABLE lines (id integer); INSERT INTO lines VALUES (1), (2);"
         "CREATE TABLE parts (part integer); INSERT INTO parts VALUES (1), (1);");
@@ -293,7 +293,7 @@ TEST_P(Reading, ExpressionsAreWorkedOutByTheirOwnDatabaseAlsoBesideAnother) {
     }
 }
 
-TEST_P(Reading, ExpressionsWithoutColumnsBringNoOtherTableAlong) {
+TEST_P(Reading, ExpressionsWithoutColumnsAddNoOtherTable) {
     run("CREATE TABLE orders (id integer); INSERT INTO orders VALUES (1), (2);"
         "CREATE TABLE names (id integer); INSERT INTO names VALUES (1);");
     add(u"orders");
@@ -305,7 +305,7 @@ TEST_P(Reading, ExpressionsWithoutColumnsBringNoOtherTableAlong) {
     EXPECT_EQ(document->rows({u"%Any", u"names.id"}), "2|1\n");
 }
 
-TEST_P(Reading, LongTextsJoinThoseOfAnotherDatabaseByTheirLastLetters) {
+TEST_P(Reading, LongTextsOfTwoDatabasesAreComparedToTheirEnd) {
     const std::string start = std::string(100'000, 'x');
     const std::string rows = "CREATE TABLE t (id integer, body text); INSERT INTO t VALUES (1, '" + start +
                              "a'), (2, '" + start + "b');";
@@ -317,7 +317,7 @@ TEST_P(Reading, LongTextsJoinThoseOfAnotherDatabaseByTheirLastLetters) {
     EXPECT_EQ(sortedLines(document->rows({u"t.id", u"t_1.id"})), "1|1\n2|2\n");
 }
 
-TEST_P(Reading, ExpressionsGiveWhatTheyDoForNullsWhereNoRowOfAnotherDatabaseJoins) {
+TEST_P(Reading, ExpressionsGetNullsForMissingRowsOfAnotherDatabase) {
     run("CREATE TABLE paid (customer integer, amount integer); INSERT INTO paid VALUES (1, 5), (3, NULL);"
         "CREATE TABLE one (n integer); INSERT INTO one VALUES (1);");
     runSqlite(folder.path("other.db"),
@@ -339,14 +339,14 @@ TEST_P(Reading, ExpressionsGiveWhatTheyDoForNullsWhereNoRowOfAnotherDatabaseJoin
     };
     document->link(u"names.id", u"paid.customer", QEJoinType::leftOuter);
     check();
-    // Behind other tables that are linked by themselves.
+    // The table with the expression now comes after other tables, which are linked among themselves.
     database().links = {};
     document->link(u"one.n", u"one_1.n");
     document->link(u"paid.customer", u"names.id", QEJoinType::rightOuter);
     check();
 }
 
-TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
+TEST_P(Reading, ACommandsParameterIsComparedWithSumsAsANumberAndWithTextsAsAText) {
     run("CREATE TABLE t (code text, n real); INSERT INTO t VALUES ('007', 2), ('007', 1), ('7', 9);");
     add(u"t");
     ASSERT_EQ(document->addCommand(u"cmd",
@@ -368,7 +368,7 @@ TEST_P(Reading, ACommandsParameterIsANumberBesideASumAndACodeBesideAText) {
     EXPECT_EQ(rows(u"7", u"-1"), "7|9\n");
 }
 
-TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
+TEST_P(Reading, CalculatedColumnsOfACommandAreNumbersEvenWithoutRows) {
     run("CREATE TABLE t (code text, n real); INSERT INTO t VALUES ('a', 2);");
     add(u"t");
     std::string types, expected;
@@ -450,7 +450,7 @@ TEST_P(Reading, ACommandCalculatesNumbersBeforeItHasRows) {
     EXPECT_EQ(document->rows({u"worked.hours", u"worked.state"}), "8 h|done\n");
 }
 
-TEST_F(DatabaseTest, CodesBehindNumbersStayWhole) {
+TEST_F(DatabaseTest, CodesThatFollowNumbersStayUnchanged) {
     const std::pair<const char*, const char*> columns[] = {
         {"(80331), ('01067')", "80331\n01067\n"},
         {"(2), ('0.5'), ('-0.5'), ('0')", "2\n0.5\n-0.5\n0\n"},
@@ -469,8 +469,8 @@ TEST_F(DatabaseTest, CodesBehindNumbersStayWhole) {
     }
 }
 
-// SQLite takes any value in any column.
-TEST_F(DatabaseTest, ColumnsThatMostlyHoldWordsHaveTexts) {
+// SQLite accepts any value in any column, so the declared type may be wrong.
+TEST_F(DatabaseTest, ColumnsThatMostlyContainWordsAreTexts) {
     const std::tuple<const char*, const char*, const char*> columns[] = {
         {"INTEGER", "('Haus'), (1984), (NULL), ('Baum')", "Haus\n1984\n\nBaum\n"},
         {"INTEGER", "('n/a'), (''), (1), (2)", "\n\n1\n2\n"},
@@ -485,7 +485,7 @@ TEST_F(DatabaseTest, ColumnsThatMostlyHoldWordsHaveTexts) {
         document = DatabaseReport::create();
         add(u"t");
         EXPECT_EQ(document->rows({u"t.v"}), expected);
-        // Another customer's table may be empty.
+        // The same table may be empty at another customer, which must not change its columns.
         run("DELETE FROM t;");
         DWORD differences = 0;
         EXPECT_EQ(database().verifyDatabase({}, differences), errors::none);
@@ -520,7 +520,7 @@ TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
     });
     EXPECT_EQ(read, "x' OR '1'='1|<');\n--\\>\nb\\|<');\n--\\>\n");
 
-    // Hosts hand that text back, so it must mean the same.
+    // A host may set the SQL text that it is shown, so it must mean the same.
     ASSERT_EQ(shown.size(), 1u);
     EXPECT_EQ(shown[0].find(u'\n'), -1);
     EXPECT_EQ(run(toUtf8(shown[0]) + ";"), read);
@@ -559,7 +559,7 @@ TEST_P(Reading, ExpressionsAndTheClausesOfAHostGoToTheDatabase) {
     EXPECT_THAT(lastErrorText(), HasSubstr("t.nope"));
 }
 
-TEST_P(Reading, AColumnThatHasGoneIsNamed) {
+TEST_P(Reading, AMissingColumnIsNamedInTheError) {
     run("CREATE TABLE t (n integer, old integer); INSERT INTO t VALUES (1, 2);");
     add(u"t");
     EXPECT_EQ(document->rows({u"t.old"}), "2\n");
@@ -599,14 +599,15 @@ TEST_P(Reading, ACancelEndsItsQueryAndNoOther) {
     EXPECT_EQ(document->rows({u"t.n"}), "1\n2\n");
 }
 
-TEST_F(DatabaseTest, DistinctRecordsDifferInWhatIgnoresCaseElsewhere) {
+TEST_F(DatabaseTest, DistinctRecordsDifferByCaseEvenIfTheirColumnIgnoresIt) {
     run("CREATE TABLE t (name TEXT COLLATE NOCASE, n INT);"
         "INSERT INTO t VALUES ('al', 1), ('Al', 1), ('al', 1), ('AL', 1);");
     add(u"t");
     const auto distinct = [](QEQueryBuilder& query) { return query.setDistinct(true); };
     EXPECT_EQ(document->rows({u"t.name", u"t.n"}, distinct), "al|1\nAl|1\nAL|1\n");
 
-    // Of a program that has an order of its own. Newer shells protect the table of all tables.
+    // A program with a collation of its own has written this file. Newer shells protect the table that
+    // describes all tables.
     runSqlite(folder.path("other.db"),
               ".dbconfig defensive off\n"
               "CREATE TABLE u (name TEXT COLLATE NOCASE); INSERT INTO u VALUES ('al'), ('Al'), ('al');"
@@ -622,7 +623,7 @@ TEST_F(DatabaseTest, DistinctRecordsDifferInWhatIgnoresCaseElsewhere) {
     EXPECT_EQ(sortedLines(document->rows({u"t.name", u"t.n"}, distinct)), "AL|1\nAl|1\nal|1\n");
 }
 
-TEST_F(DatabaseTest, LongTextsLeaveTheRecord) {
+TEST_F(DatabaseTest, LongTextsAreKeptOutsideTheRecord) {
     const std::u16string fits(255, u'f'), tooLong(256, u'l');
     run("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('" + toUtf8(fits) + "   '), ('" + toUtf8(tooLong) +
         "');");
@@ -664,13 +665,13 @@ TEST_F(PostgresTest, ColumnsOfACommandThatShareANameAreToldApart) {
     EXPECT_EQ(document->rows(names), "1|20|twenty\n");
     run("ALTER TABLE a ADD COLUMN more text;");
     EXPECT_EQ(document->rows(names), "1|20|twenty\n");
-    // What was the second is now the first.
+    // The second column called `id` has become the first, so the report would read the wrong one.
     run("ALTER TABLE a DROP COLUMN id;");
     EXPECT_THAT(document->rows({u"both.id"}), HasSubstr("use Verify Database"));
 }
 
-// Its driver takes those for today that it can't read.
-TEST_F(PostgresTest, DatesBehindTheCalendarAreNull) {
+// PostgreSQL's driver returns today for dates that it can't read.
+TEST_F(PostgresTest, DatesBeyondTheCalendarAreNull) {
     run("CREATE TABLE t (d date, at timestamp); INSERT INTO t VALUES (current_date, current_date), "
         "('12024-01-01', '12024-01-01');");
     add(u"t");
@@ -690,7 +691,7 @@ TEST_F(PostgresTest, TablesAreFoundInTheirSchemas) {
     EXPECT_EQ(document->rows({u"t_1.n", u"t_1_1.n", u"own.n", database().getTable(3)->getAlias() + u".n"}),
               "1|2|5|7\n");
 
-    // As servers are set up where many share them.
+    // Servers that many people share are often set up without the public schema in the search path.
     run("ALTER ROLE reporter SET search_path = nowhere");
     releaseSharedQueryEngine();
     document = DatabaseReport::create();
@@ -734,7 +735,7 @@ TEST_F(PostgresTest, FunctionsAreStoredProcedures) {
     EXPECT_NE(document->addServerTable(u"two"), errors::none);
     EXPECT_THAT(lastErrorText(), HasSubstr("Several functions"));
 
-    // The values stay with the report.
+    // The values of the parameters are saved with the report.
     ASSERT_TRUE(document->doSaveCopy(folder.text("days.rpt"), false, 0)) << lastErrorText();
     document = DatabaseReport::open(folder.text("days.rpt"));
     const auto passStored = [&](QEQueryBuilder& query) {
@@ -783,7 +784,7 @@ TEST_F(PostgresTest, FewPicturesAreInMemoryAtOnce) {
     EXPECT_LT(most - before, std::size_t{64} << 20);
 }
 
-TEST_F(PostgresTest, WhatAQueryWritesStaysOnceAllItsRowsAreRead) {
+TEST_F(PostgresTest, ChangesByAQueryRemainOnceAllItsRowsAreRead) {
     run("CREATE TABLE t AS SELECT generate_series(1, 25000) AS n; CREATE TABLE log (n integer);"
         "CREATE FUNCTION noted(integer) RETURNS integer AS 'INSERT INTO log VALUES ($1) RETURNING n' "
         "LANGUAGE sql;");
@@ -809,7 +810,7 @@ TEST_F(PostgresTest, ASessionThatIsCutOffWhileItSendsRowsIsAnError) {
     QEFieldReader reader(database(), false);
     bool gotRow = false;
     ASSERT_FALSE(reader.addField(document->field(u"t.wide")) || reader.prepare() || reader.fetchNext(gotRow));
-    // In the middle of a row, so that the server can't say why.
+    // Ends the session in the middle of a row, so that the server can't send the reason.
     const std::future<void> cut = std::async(std::launch::async, [&] {
         run("DO $$ BEGIN LOOP PERFORM pg_stat_clear_snapshot(); "
             "PERFORM pg_terminate_backend(pid) FROM pg_stat_activity WHERE wait_event = 'ClientWrite'; "
@@ -820,7 +821,7 @@ TEST_F(PostgresTest, ASessionThatIsCutOffWhileItSendsRowsIsAnError) {
     EXPECT_NE(error, errors::none);
     EXPECT_THAT(lastErrorText(), HasSubstr("connection to the server is lost"));
     EXPECT_EQ(std::ranges::count(document->rows({u"t.n"}), '\n'), 50'000);
-    // An open report is in nobody's way.
+    // An open report must not keep a transaction open, because that could block others.
     EXPECT_EQ(run("SELECT state FROM pg_stat_activity WHERE backend_type = 'client backend' AND pid <> "
                   "pg_backend_pid()"),
               "idle\n");

@@ -1,4 +1,4 @@
-// The rules that need no database: conversions of values, clauses, and the order of links.
+// Rules that need no database: conversions of values, clauses of SQL, and the order of links.
 #include <cmath>
 
 #include "database/engine/value_conversions.h"
@@ -74,7 +74,7 @@ TEST(ValueConversions, WhatDoesNotFitIsCutOrRefused) {
     }
 }
 
-TEST(SqlClauses, KeyWordsCountOnlyWhereTheyAreSuch) {
+TEST(SqlClauses, KeyWordsInNamesTextsAndRemarksAreIgnored) {
     const SQLClauses clauses = splitClauses(
         u"select 'a FROM (', \"where\", t.order\nFROM\tt -- where\n, [group by] WHERE x IN (SELECT y FROM u "
         u"WHERE z) group\nby a Order By b;");
@@ -100,7 +100,7 @@ TEST(SqlClauses, TheServerSaysWhatIsAComment) {
     EXPECT_EQ(splitClauses(u"SELECT a FROM t WHERE b #>> c = d ORDER BY f").orderBy, u"f");
 }
 
-TEST(SqlClauses, ConditionsStandBesideTheReportsOrTakeTheirPlace) {
+TEST(SqlClauses, AHostsConditionsAreAddedToTheReportsOrReplaceThem) {
     const SQLClauses own = splitClauses(u"SELECT a FROM t WHERE (a > 1) AND b = 2");
     const std::tuple<CString, CString, bool> cases[] = {
         {u"SELECT a FROM t WHERE (a > 1) AND b = 2 ORDER BY a", u"", false},
@@ -119,7 +119,7 @@ TEST(SqlClauses, ConditionsStandBesideTheReportsOrTakeTheirPlace) {
     }
 }
 
-TEST(SqlClauses, TheReportsTablesAreItsOwnHoweverTheyAreWritten) {
+TEST(SqlClauses, TheReportsTablesAreRecognisedHoweverTheyAreWritten) {
     const std::tuple<CString, CString, bool> cases[] = {{u"t", u"\"t\" \"t\"", false},
                                                         {u"s.`t` AS t", u"\"s\".\"t\" \"t\"", false},
                                                         {u"v", u"\"v\" \"t\"", true},
@@ -134,7 +134,7 @@ TEST(SqlClauses, TheReportsTablesAreItsOwnHoweverTheyAreWritten) {
     }
 }
 
-TEST(SqlClauses, NoneIsThereWhereMoreDecidesAboutTheRows) {
+TEST(SqlClauses, StatementsWithOtherPartsAreNotSplit) {
     for (const TextView text : {u"WITH t AS (SELECT 1 AS a) SELECT a FROM t", u"SELECT TOP 3 a FROM t",
                                 u"select distinct top (3) a FROM t"})
         EXPECT_EQ(splitClauses(text).from, u"");
@@ -165,7 +165,7 @@ TEST(SqlExpressions, EscapeByBackslashesForMySqlOnly) {
     EXPECT_EQ(renamed(u"a.x || 'it\\'s a.x' || a.y", u"`b`"), u"`b`.x || 'it\\'s a.x' || `b`.y");
 }
 
-TEST(SqlExpressions, HaveTheMarksOfADatabaseThatIsOutOfReach) {
+TEST(SqlExpressions, UseTheQuotationMarksOfADatabaseThatCannotBeReached) {
     const std::pair<TextView, TextView> cases[] = {{u"MariaDB Unicode", u"`Sales`"},
                                                    {u"PostgreSQL Unicode", u"\"Sales\""}};
     for (const auto& [driver, quoted] : cases) {
@@ -185,7 +185,7 @@ TEST(SqlClauses, AHostsTablesFollowANewAlias) {
          u"Buyer.Lines l, (\"Buyer\".\"Buyer\" AS \"New\" JOIN Buyer.a ON l.x=\"New\".x)"},
         {u"(SELECT \"a\" \"Buyer\" FROM (\"Buyer\")) \"Buyer\"",
          u"(SELECT \"a\" \"Buyer\" FROM (\"Buyer\")) \"New\""},
-        // Another table might have the new name.
+        // The clause doesn't name the table itself, so the report's new alias doesn't change it.
         {u"ONLY \"Buyer\" JOIN x ON x.a=Buyer.a", u"ONLY \"Buyer\" JOIN x ON x.a=Buyer.a"}};
     for (const auto& [text, renamed] : cases)
         EXPECT_EQ(renameTableInFromClause(text, u"Buyer", u"New", [] { return u"<new>"; }), renamed);

@@ -1,4 +1,4 @@
-// Tables are stored, verified, moved and replaced, and the report's fields and links follow.
+// Storing, verifying, moving and replacing tables, which the report's fields and links must follow.
 #include <gmock/gmock.h>
 
 #include "fields/definitions/sql_expression_field.h"
@@ -11,7 +11,7 @@ namespace {
 
 class Verifying : public EachDriverTest {
 protected:
-    // A stored report that uses all columns but `spare`.
+    // Saves a report that uses all columns but `spare`.
     void SetUp() override {
         EachDriverTest::SetUp();
         run("CREATE TABLE orders (id integer, who varchar(5), at timestamp, note text, spare integer); "
@@ -68,7 +68,7 @@ TEST_P(Verifying, FieldsAndLinksFollowTheDatabase) {
     EXPECT_EQ(verify({}, errors::tableNotFound), databaseNotFound);
 }
 
-TEST_P(Verifying, UserOrHostMapsWhatNamesDoNot) {
+TEST_P(Verifying, UserOrHostMapsFieldsWhoseNamesHaveChanged) {
     run("ALTER TABLE orders RENAME COLUMN id TO number;");
     database().fieldMappingType = FieldMappingType::prompt;
     mapFieldsDialogHook().exchange([](FieldMapping& mapping) {
@@ -87,7 +87,7 @@ TEST_P(Verifying, UserOrHostMapsWhatNamesDoNot) {
         return errors::none;
     });
     EXPECT_EQ(verify(), numberOfFieldsChanged);
-    // The other table's column of that name has stayed.
+    // The other table's column `id` keeps its name, because only the first table has changed.
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|10\n");
 }
 
@@ -97,7 +97,8 @@ TEST_F(DatabaseTest, FieldsFindTheirColumnsWithoutTheMarksOfOlderDrivers) {
     add(u"t");
     for (const char16_t* name : {u"t.[a]", u"t.`b`", u"t.\"c\"", u"t.(expression)7", u"t.[d]"})
         document->addGroup(name);
-    // The first in the list wins, unless another has the very name, in capital letters or small ones.
+    // If several columns match a field, the first one is taken, unless another has exactly the field's name
+    // apart from case.
     run("DROP TABLE t; CREATE TABLE t (A integer, '[A]' integer, b integer, '\"b\"' integer, c integer, "
         "Expression7 integer, d integer, '[d]' integer)");
     DWORD differences = 0;
@@ -132,7 +133,7 @@ TEST_F(DatabaseTest, FieldsCanTakeEachOthersNames) {
     EXPECT_EQ(formula.text(), u"{t.b} - {t.a} + {t.c}");
 }
 
-TEST_P(Verifying, ATableGoesOnlyWithItsFieldsAndKeepsItsAliasToItself) {
+TEST_P(Verifying, ATableInUseIsNotRemovedAndAnAliasInUseNotTaken) {
     EXPECT_EQ(database().removeTable(u" ORDERS", false), errors::tableInUse);
     EXPECT_EQ(database().renameTableAlias(u"lines", u"Orders"), errors::aliasInUse);
     ASSERT_EQ(database().renameTableAlias(u"orders", u"my orders"), errors::none);
@@ -143,7 +144,7 @@ TEST_P(Verifying, ATableGoesOnlyWithItsFieldsAndKeepsItsAliasToItself) {
     EXPECT_TRUE(document->doSaveCopy(folder.text("again.rpt"), false, 0)) << lastErrorText();
 }
 
-TEST_P(Verifying, AnotherTableTakesThePlaceOrTheOldOneStays) {
+TEST_P(Verifying, ATableIsReplacedOnlyIfTheOtherOneExists) {
     run("CREATE TABLE archive (n integer, id integer); INSERT INTO archive VALUES (30, 1);");
     const CString location = onServer() ? CString() : folder.text("data.db");
     EXPECT_EQ(document->report().setTableLocation(1, location, {}, u"nowhere"), errors::tableNotFound);
@@ -151,7 +152,7 @@ TEST_P(Verifying, AnotherTableTakesThePlaceOrTheOldOneStays) {
     ASSERT_EQ(document->report().setTableLocation(1, location, {}, u"archive"), errors::none)
         << lastErrorText();
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n"}), "Al|30\n");
-    // Hosts hand back what they don't change.
+    // Hosts change one part of a location and set the others as they got them.
     RDReportDefinition::TableLocation present;
     ASSERT_TRUE(document->report().getTableLocation(1, present));
     (onServer() ? present.location : present.subLocation) = u"lines";
@@ -182,7 +183,7 @@ TEST_F(DatabaseTest, RelativePathsStartAtTheReport) {
     add(u"");
     std::filesystem::copy_file(folder.path("data.db"), folder.path("moved; {1}.db"));
     run("UPDATE a SET n = 10;");
-    // The other table stays where it is.
+    // Only the first table moves; the other one is still read from the old file.
     ASSERT_EQ(document->report().setTableLocation(0, u"moved; {1}.db", {}, {}), errors::none);
     ASSERT_TRUE(document->doSaveCopy(folder.text("report.rpt"), false, 0));
     EXPECT_EQ(DatabaseReport::open(folder.text("report.rpt"))->rows({u"a.n", u"b_c.n"}), "1|11\n");
@@ -204,7 +205,7 @@ TEST_P(Verifying, ADamagedSessionIsRefusedOrSound) {
     }
 }
 
-TEST_P(Verifying, TheRowsOfAHostStandForATableAlsoInSubreports) {
+TEST_P(Verifying, AHostsRowsReplaceATableEvenInSubreports) {
     auto* subreport = static_cast<DatabaseReport*>(document->createSubdocument());
     ASSERT_TRUE(subreport);
     ASSERT_EQ(subreport->database().addTable(database().getTable(1)->table()->clone()), errors::none);
@@ -217,7 +218,8 @@ TEST_P(Verifying, TheRowsOfAHostStandForATableAlsoInSubreports) {
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n", u"lines.when"}), "Al|0.57|1899-12-29 06:00:00\n");
     EXPECT_EQ(subreport->rows({u"lines.n"}), "0.57\n\n");
 
-    // Only the fields are stored. Rows that have none of their names are taken by position.
+    // Only the fields are saved, not the host's rows. If later rows have no field's name, their columns are
+    // taken by position.
     ASSERT_TRUE(document->doSaveCopy(folder.text("again.rpt"), false, 0)) << lastErrorText();
     const auto again = DatabaseReport::open(folder.text("again.rpt"));
     EXPECT_THAT(again->rows({u"lines.n"}), testing::HasSubstr("SetDataSource"));
@@ -226,7 +228,7 @@ TEST_P(Verifying, TheRowsOfAHostStandForATableAlsoInSubreports) {
     EXPECT_EQ(again->rows({u"orders.who", u"lines.a"}), "Al|2.5\n");
 }
 
-TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherDatabaseOfALostDriver) {
+TEST_F(DatabaseTest, AHostsRowsReplaceNoTableOfAnotherDatabaseEvenIfItsDriverIsMissing) {
     run("CREATE TABLE t (n INTEGER);");
     HostRows::Data rows{{{u"n", VT_I4}}, {}};
     for (const TextView property : {property_name::dataFile, property_name::serverName}) {
@@ -250,7 +252,7 @@ TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherDatabaseOfALostDriver) {
     }
 }
 
-TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherCommandOrSchema) {
+TEST_F(DatabaseTest, AHostsRowsReplaceNoOtherCommandOrSchema) {
     run("CREATE TABLE t (n INTEGER);");
     add(u"t");
     ASSERT_EQ(document->addCommand(u"ado", u"SELECT n FROM t"), errors::none) << lastErrorText();
@@ -270,7 +272,7 @@ TEST_F(DatabaseTest, TheRowsOfAHostStandForNoOtherCommandOrSchema) {
         EXPECT_EQ(subreports[i]->database().getTable(0)->table()->holdsHostRows(), changes[i].second) << i;
 }
 
-TEST_F(DatabaseTest, ASubreportsOwnRowsOfAHostStay) {
+TEST_F(DatabaseTest, ASubreportKeepsTheRowsThatAHostGaveIt) {
     run("CREATE TABLE t (n INTEGER);");
     auto& same = static_cast<DatabaseReport&>(*document->createSubdocument());
     auto& other = static_cast<DatabaseReport&>(*document->createSubdocument());
@@ -285,7 +287,7 @@ TEST_F(DatabaseTest, ASubreportsOwnRowsOfAHostStay) {
     handOver(other, u"own");
     handOver(*document, u"n");
     EXPECT_EQ(other.rows({u"t.own"}), "1\n");
-    // A saved report has none.
+    // Removes the rows that hosts have given, because a saved report has none.
     for (DatabaseReport* report : {document.get(), &same, &other})
         report->database().getTable(0)->table()->hostRows.reset();
     handOver(*document, u"n");
@@ -293,7 +295,7 @@ TEST_F(DatabaseTest, ASubreportsOwnRowsOfAHostStay) {
     EXPECT_THAT(other.rows({u"t.own"}), testing::HasSubstr("SetDataSource"));
 }
 
-// As those of a join do.
+// Columns with the same name get numbers, as in the result of a join.
 TEST_F(DatabaseTest, ColumnsOfAHostThatShareANameAreToldApart) {
     run("CREATE TABLE t (n INTEGER);");
     add(u"t");
@@ -326,7 +328,7 @@ TEST_F(DatabaseTest, TheDatesOfAHostFitColumnsOfDatesAndTimes) {
     add(u"t");
     document->addGroup(u"t.day");
     document->addGroup(u"t.clock");
-    // By their names, then by their places.
+    // The host's columns are found by their names, or else by their positions.
     for (const auto& [day, clock] : {std::pair<CString, CString>{u"day", u"clock"}, {u"a", u"b"}}) {
         HostRows::Data rows{{{day, VT_DATE}, {clock, VT_DATE}},
                             {{Variant::fromDate(45000), Variant::fromDate(0.5)}}};
