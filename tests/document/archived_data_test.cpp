@@ -1,5 +1,5 @@
-// A version 5 report with its data: an archive for each source, imploded streams, and a byte for each
-// character.
+// Reports of version 5 with saved data: an archive for each data source, compressed streams, and texts with
+// one byte per character.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -36,7 +36,7 @@ void writeShownOptions(CArchive& out, WORD kind, WORD isHeader, WORD isOfSection
     writeNoFormulas(out, RDSectionOptionsInstance::description());
 }
 
-// Numbers are whole ones.
+// Writes a field format that shows numbers without decimals.
 void writePlainFieldFormat(CArchive& out) {
     const auto part = [&](const FormatDescription& format, std::initializer_list<WORD> words, int texts,
                           std::initializer_list<WORD> after = {}) {
@@ -57,14 +57,14 @@ void writePlainFieldFormat(CArchive& out) {
     part(RDStringFieldFormatInstance::description(), {0, 0, 0, 0, 0, 0, 0, 0}, 0);
 }
 
-// Objects name each other before they are made, so they go by keys.
+// Writes the archive of a report. Objects have keys, because some refer to others that are written later.
 class ArchivedListing {
 public:
-    // The grid is one of the cube "Stock" in "cube.db", below the details. The charts stand in the report's
-    // header, with a cross-tab; the report has a group then, and no data.
+    // `olapGrid` adds a grid of the cube "Stock" in "cube.db" below the details. `charts` adds charts and a
+    // cross-tab to the report header, and a group, but leaves out the data.
     enum Extra { nothing, olapGrid, charts };
 
-    // Its details show all columns of the table; its one data source is in stream 1.
+    // The report shows all columns of the table, and the data of its only source is in stream 1.
     explicit ArchivedListing(Extra extra = nothing)
         : withOlapGrid_(extra == olapGrid), hasCharts_(extra == charts) {}
 
@@ -238,7 +238,8 @@ private:
         }
     }
 
-    // Its rows are two years, listed by hierarchies; its column is the web. The record's region is its place.
+    // Adds a grid with a row for each of two years, and with one column for sales on the web. Its slice is
+    // the region of the record.
     void addOlapGrid() {
         for (const auto& [name, field] : {std::pair<std::string, std::string>{"Time", "Time level"},
                                           {"Way", "Way level"},
@@ -368,7 +369,7 @@ private:
         });
     }
 
-    // Items in rows, and no values.
+    // Adds a cross-tab with a row for each item, but without values.
     void addCrossTab() {
         for (const char* cell : {"cell", "total cell"}) {
             add(cell, "RDCrossTabCell", [this](CArchive& out) {
@@ -501,7 +502,7 @@ void writeArchivedFile(const CString& path, ArchivedListing listing) {
 
 using ArchivedData = RunningReportTest;
 
-TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
+TEST_F(ArchivedData, IsConvertedShownAndSavedInTheCurrentFormat) {
     const std::string expected = "South plums 3 North apples 1 cr\u00E8me South pears 2 ripe";
     writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());
     const std::string before = folder_.read("old.rpt");
@@ -517,7 +518,7 @@ TEST_F(ArchivedData, IsWidenedShownAndSavedInThePresentForm) {
     EXPECT_TRUE(folder_.read("old.rpt") == before);
 }
 
-TEST_F(ArchivedData, TellsThatItIsWidenedAndLetsNoMessagesThroughMeanwhile) {
+TEST_F(ArchivedData, ReportsItsConversionAndHandlesNoMessagesMeanwhile) {
     writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());
     const Document document = open("old.rpt");
     int polls = 0;
@@ -536,8 +537,8 @@ TEST_F(ArchivedData, KeepsItsRecordsThroughSavesWithOtherSelections) {
     const auto setSelection = [](const Document& document, TextView text) {
         document->reportDefinition()->setFormulaText(selectionOf(*document), text, QVFormulaSyntax::varnock);
     };
-    // The second one fails while the records are read. The third one can't be compiled, so that they are
-    // saved with a byte for each character.
+    // The second selection fails while the records are read. The third can't be compiled, so the records are
+    // saved in their old form, with one byte per character.
     for (const TextView selection :
          {u"{sales.amount} > 1", u"1 / ({sales.amount} - 1) > 0", u"{sales.amount} >"}) {
         writeArchivedFile(folder_.text("saved.rpt"), ArchivedListing());
@@ -552,8 +553,8 @@ TEST_F(ArchivedData, KeepsItsRecordsThroughSavesWithOtherSelections) {
     }
 }
 
-// Nor do those of still older files, whose database is as far away.
-TEST_F(ArchivedData, StaysUntilOtherRecordsHaveTakenItsPlace) {
+// The databases of both files are missing, so new records can't be read, and the saved ones must remain.
+TEST_F(ArchivedData, RemainsUntilOtherRecordsHaveReplacedIt) {
     Report oldest;
     oldest.bands = {
         band(2000),
@@ -588,7 +589,7 @@ TEST_F(ArchivedData, StaysUntilOtherRecordsHaveTakenItsPlace) {
     }
 }
 
-// Nor is it given up when the database can't be read in its place.
+// If neither the saved data nor the database can be read, a save must fail, because it would lose the data.
 TEST_F(ArchivedData, ThatCannotBeReadIsNotReplacedByASave) {
     for (const bool isShownBefore : {true, false}) {
         writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());
@@ -609,8 +610,8 @@ TEST_F(ArchivedData, ThatCannotBeReadIsNotReplacedByASave) {
     }
 }
 
-// Only that check has compared the report with its data until then.
-TEST_F(ArchivedData, IsWholeInAFileThatIsWrittenWithoutTheCheckBeforeASave) {
+// Calls the inner function for saving, which skips the usual comparison of the report with its data.
+TEST_F(ArchivedData, IsCompleteInAFileThatWasSavedWithoutTheUsualCheck) {
     writeArchivedFile(folder_.text("old.rpt"), ArchivedListing());
     const Document document = open("old.rpt");
     document->setSaveDataWithReport(true);

@@ -28,7 +28,7 @@ TEST_F(DocumentSaving, DataGoesIntoTheFileOnlyWhenItIsAskedForAndWasRead) {
     EXPECT_TRUE(messages_.texts.empty());
 }
 
-TEST_F(DocumentSaving, DataThatWasNeverLookedAtSurvivesSavesInPlace) {
+TEST_F(DocumentSaving, DataThatWasNeverShownSurvivesSavesInPlace) {
     const Document document = createListing(u"Orders", u"Item");
     ASSERT_EQ(wordsOf(*document), "pears apples plums");
     ASSERT_EQ(document->saveToFile(folder_.text("report.rpt"), true), errors::none);
@@ -46,7 +46,7 @@ TEST_F(DocumentSaving, DataThatWasNeverLookedAtSurvivesSavesInPlace) {
     EXPECT_FALSE(open("report.rpt", AccessMode::readOnly)->hasSavedData());
 }
 
-TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedOrSavedAsItWasReadOrCallsTheSaveOff) {
+TEST_F(DocumentSaving, OutdatedDataIsRefreshedOrSavedUnchangedOrStopsTheSave) {
     const struct {
         MessageBoxButton answer;
         bool isSaved;
@@ -57,7 +57,7 @@ TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedOrSavedAsItWasReadOrCallsTh
         const Document document = createListing(u"Orders", u"Item");
         document->setSaveDataWithReport(true);
         ASSERT_EQ(wordsOf(*document), "pears apples plums");
-        // The records that were read don't have this field.
+        // The records were read without this field, so they are now out of date.
         select(*document, u"{Orders.Region} = 'South'");
         const MessageBoxHook former =
             setMessageBoxHook([answer = answer](Window*, TextView, TextView, DWORD) { return answer; });
@@ -66,7 +66,7 @@ TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedOrSavedAsItWasReadOrCallsTh
         EXPECT_TRUE(document->getSaveDataWithReport());
         ASSERT_EQ(std::filesystem::exists(folder_.path("report.rpt")), isSaved);
         if (!isSaved) continue;
-        // The database would give what the file lacks.
+        // Hides the database, so that all records must come from the file.
         std::filesystem::rename(folder_.path("orders.db"), folder_.path("away.db"));
         const Document again = open("report.rpt");
         EXPECT_TRUE(again->hasSavedData());
@@ -78,7 +78,7 @@ TEST_F(DocumentSaving, DataThatIsOutOfDateIsRefreshedOrSavedAsItWasReadOrCallsTh
     }
 }
 
-TEST_F(DocumentSaving, AFailedSaveLeavesWhatStoodUnderThePath) {
+TEST_F(DocumentSaving, AFailedSaveLeavesTheOldFile) {
     const Document document = createListing(u"Orders", u"Item");
     ASSERT_EQ(wordsOf(*document), "pears apples plums");
     folder_.write("old.rpt", "an older file");
@@ -102,7 +102,7 @@ TEST_F(DocumentSaving, AFailedSaveLeavesWhatStoodUnderThePath) {
     EXPECT_EQ(countFiles(), files);
     EXPECT_EQ(std::filesystem::status(folder_.path("old.rpt")).permissions(), ownerOnly);
     removeDatabase();
-    // Nor is a file replaced that somebody is working on.
+    // A save must not replace a file that is open elsewhere.
     const Document other = open("old.rpt");
     EXPECT_EQ(document->saveToFile(folder_.text("old.rpt"), false), errors::sharingViolation);
     EXPECT_EQ(wordsOf(*other), "pears apples plums");

@@ -1,4 +1,4 @@
-// Reports of version 4 and earlier that read their database anew.
+// Reports of version 4 and earlier that read their database again.
 #include <gmock/gmock.h>
 
 #include "legacy_files.h"
@@ -85,7 +85,7 @@ TEST_F(LegacyDatabase, GroupsAreMadeAsTheirRecordsSay) {
     }
 }
 
-TEST_F(LegacyDatabase, UnsetOptionsOfOtherTypesAreNoDamage) {
+TEST_F(LegacyDatabase, UnsetOptionsOfOtherTypesAreIgnored) {
     const Bytes numbers = words({0, 1400, 0, 1, 9, 0, 0, 9, 0, 1}) + '\0' + words({2, 9});
     const Bytes odd = padded(padded(numbers, 40) + words({9, 9, 9, 9, 9}), 80);
     const Bytes framed = chunk(4119, padded(words({9, 9, 9, 9}), 22));
@@ -97,7 +97,8 @@ TEST_F(LegacyDatabase, UnsetOptionsOfOtherTypesAreNoDamage) {
 }
 
 TEST_F(LegacyDatabase, BothLayoutsOfAFormatShowTheSameAndPicturesComeFromTheirField) {
-    // Brackets, thousands, two decimals, "$" in front, "." and ","; yes or no.
+    // Negative numbers are in brackets, with "$" in front, "." between thousands and "," before two decimals.
+    // Truth values are shown as yes or no.
     const auto numbers = [](int left) {
         return words({left, 1500, 0, 1, 0, 0, 0, 3, 1, 1}) + '\2' + words({9, 2, 0, 0, 1, 1}) + ".,$";
     };
@@ -123,7 +124,7 @@ TEST_F(LegacyDatabase, BothLayoutsOfAFormatShowTheSameAndPicturesComeFromTheirFi
                      text(4110, ""),
          .bands = {band(4000, {allOf(earlier), allOf(later)}, {.graphics = {graphic(6500, 700, photo)}})}});
     ASSERT_TRUE(document->reportDefinition());
-    // In the earlier layout only amounts of money have the symbol.
+    // In the earlier layout, only amounts of money have the currency symbol.
     const std::string expected = "(1.234,50) 09-March/1996 14:05 Yes $(1.234,50) 09-March/1996 14:05 Yes";
     const auto pictures = [&] { return runShell("pdfimages -list " + folder_.path("pages.pdf")); };
     EXPECT_EQ(wordsOf(*document), expected);

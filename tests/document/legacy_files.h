@@ -59,7 +59,7 @@ inline Bytes describeTable(const Bytes& source, const std::vector<Column>& colum
     return bytes + chunk(0x200A, words({0})) + chunk(0x200D, words({0}));
 }
 inline const Column lostColumns[] = {{"region", 11, 8}, {"item", 11, 8}, {"amount", 6, 8}, {"note", 13, 4}};
-// It is nowhere to be found, so all that a report shows comes from its file.
+// Describes a table whose database is missing, so all that a report shows comes from its file.
 inline Bytes lostTable() {
     return describeTable(text(0x2006, "PQSODBC.DLL") + text(0x2004, "sales") + text(0x2005, "") +
                              text(0x2011, "sales") + chunk(0x2012, words({1, 0, 0, 1, 0, 0})) +
@@ -102,7 +102,7 @@ inline Bytes memoOf(const Sale& sale) {
     return dword(sale.note.size() + 1) + sale.note + '\0';
 }
 
-// They were last shown in the order opposite to that of the file.
+// Returns the saved data. Its records were last shown in the reverse order of the file.
 inline Bytes savedSales(const Bytes& header) {
     Bytes records = header;
     Bytes memos;
@@ -118,7 +118,7 @@ inline Bytes savedSales(const Bytes& header) {
 
 inline const Bytes font = chunk(4106, padded(padded("Arial", 32) + words({0, 0, 0, 10}), 43));
 
-// Numbers are whole ones.
+// Returns a field, which shows numbers without decimals.
 inline Bytes item(int left, const Bytes& shown, int textMode = 0) {
     const Bytes place = words({left, 1400, 0, 1, 0, 0, 0, 1, 0, 1}) + '\0' + words({2});
     return chunk(4102, padded(place, 76) + words({textMode, 0})) + font + shown;
@@ -159,7 +159,7 @@ inline Bytes picture() {
     return chunk(4124, dword(bitmap.size()) + dword(0) + words({1})) + text(4125, "logo.bmp") +
            chunk(4126, bitmap);
 }
-// The limits of its axis, which scales itself, may be anything.
+// Returns a chart. Its axis scales itself, so the stored limits may be any numbers, and even NaN.
 inline Bytes chart(int type, const Bytes& values) {
     return chunk(4154, dword(9) + words({0, 0xFFFF, type, 0}) + real(0) + real(std::nan(""))) + values +
            chunk(4156, imploded("settings")) + chunk(4155, padded("Harvest", 15));
@@ -180,7 +180,7 @@ struct Report {
     std::vector<Bytes> lines{};
     std::vector<Bytes> boxes{};
     bool hasData = true;
-    // The values of the formulas that have one for all records, behind their presence bits.
+    // Presence bits and values of the formulas that have the same value for all records.
     Bytes savedHeader{};
     Bytes options{};
 

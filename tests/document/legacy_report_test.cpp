@@ -70,7 +70,7 @@ Report crossTabOfItems() {
 
 class LegacyReport : public RunningReportTest {
 protected:
-    // An object of another program, "Sketch", lies beside the contents.
+    // Writes a compound file with the report's contents and an object of another program, "Sketch".
     void writeCompound(const std::string& name, const Bytes& contents) const {
         CountedPtr<IStorage> root;
         CountedPtr<IStorage> object;
@@ -85,7 +85,7 @@ protected:
     }
 };
 
-TEST_F(LegacyReport, ShowsItsSavedDataAndIsSavedInThePresentForm) {
+TEST_F(LegacyReport, ShowsItsSavedDataAndIsSavedInTheCurrentFormat) {
     for (const bool isCompound : {false, true}) {
         for (const AccessMode mode : {AccessMode::edit, AccessMode::readOnly}) {
             isCompound ? writeCompound("old.rpt", groupedSales().bytes())
@@ -96,7 +96,7 @@ TEST_F(LegacyReport, ShowsItsSavedDataAndIsSavedInThePresentForm) {
                 ASSERT_TRUE(document->reportDefinition());
                 EXPECT_FALSE(document->isModified());
                 EXPECT_TRUE(document->hasSavedData());
-                // Also before any record was read.
+                // In read-only mode, the report is saved before any record has been read.
                 if (mode == AccessMode::edit) {
                     EXPECT_EQ(wordsOf(*document), groupedWords);
                 }
@@ -144,7 +144,7 @@ TEST_F(LegacyReport, IsReplacedOnlyWhenItsUserAgreesAndNobodyElseHasIt) {
     EXPECT_EQ(wordsOf(*open("old.rpt")), groupedWords);
 }
 
-TEST_F(LegacyReport, OpenedByATemporaryCopyItIsSavedUnderItsOwnName) {
+TEST_F(LegacyReport, OpenedThroughATemporaryCopyItIsSavedUnderItsOwnName) {
     const CString path = folder_.write("old.rpt", groupedSales().bytes());
     const Document document(new RunningDocument);
     ASSERT_EQ(document->openReport(path, AccessMode::readOnly, true), errors::none);
@@ -160,7 +160,8 @@ TEST_F(LegacyReport, LinesBecomeSectionsWithGraphicsAndDrawings) {
     EXPECT_EQ(report.page().storedMargins().top, 400);
     EXPECT_EQ(report.page().printer()->settings()->dmOrientation, DEVMODEW::landscape);
 
-    // The text that can grow ends a section, and the picture lies under both.
+    // The text that can grow ends a section, and the picture is in a section of its own, which lies under
+    // both others.
     const auto& headers = report.getReportAreaPair()->headerArea().sections();
     ASSERT_EQ(headers.size(), 3u);
     EXPECT_TRUE(headers[0]->getOptions().underlaySection && headers[0]->objects().at(0)->isOleObject());
@@ -233,7 +234,7 @@ TEST_F(LegacyReport, LabelsStayLabelsWithoutTheirData) {
               errors::none);
 }
 
-TEST_F(LegacyReport, WhatCannotBeReadSaysWhy) {
+TEST_F(LegacyReport, InvalidFilesAreRefusedWithTheReason) {
     const auto showing = [](const Bytes& shown) {
         return Report{.bands = {band(2000, {line({item(0, shown)})})}}.bytes();
     };

@@ -1,4 +1,4 @@
-// OLAP grids in running reports, held against the database's own sums.
+// OLAP grids in running reports, compared with sums that the database calculates.
 #include <gmock/gmock.h>
 
 #include "charts/model/chart_object.h"
@@ -121,7 +121,8 @@ protected:
             labels += textOfObject(*piece.sectionHeading()->labels()[i].text) + '|';
         return labels;
     }
-    // "labels|row headings|column headings|value" for each value, as a reader finds them beside and above it.
+    // Returns "labels|row headings|column headings|value" for each value, with the headings that a reader
+    // finds beside and above it.
     std::string shownCells() {
         std::vector<std::string> cells;
         forEachPiece([&](const PFFormattedOlapGridObject& object) {
@@ -153,7 +154,7 @@ protected:
         for (const std::string& cell : cells) all += cell;
         return all;
     }
-    // "group|series|value" for each value.
+    // Returns "group|series|value" for each value of the chart.
     std::string valuesOf(RDAnalysisObject& chart) {
         RecordCursor cursor(sales.data().run());
         ValueGridPtr values;
@@ -233,7 +234,7 @@ TEST_F(OlapGrids, IndentTheLevelsOfADimensionInOneColumn) {
     EXPECT_THAT(lefts, ElementsAre(lefts.at(0), lefts.at(0) + 200, lefts.at(0) + 400));
 }
 
-TEST_F(OlapGrids, ShowEachGroupItsOwnSliceAlsoFromSavedDataAlone) {
+TEST_F(OlapGrids, ShowEachGroupItsOwnSliceEvenFromSavedDataAlone) {
     sliceByRegion();
     const std::string expected = sumsByRegion();
     sales.startAnew();
@@ -249,7 +250,7 @@ TEST_F(OlapGrids, ShowEachGroupItsOwnSliceAlsoFromSavedDataAlone) {
     EXPECT_EQ(decryptConnectionText(grid->getCubeInfo()->source().connectionText).find(u"sesame"), -1);
 }
 
-// Its groups ignore letter case, have one for null, and city names may be those of regions.
+// The report's groups ignore case and include one for nulls, and some cities are called like a region.
 TEST_F(OlapGrids, AreSlicedAsTheReportGroupsItsRecords) {
     sales.query(
         "UPDATE Orders SET Region = NULL WHERE Id % 7 = 0; UPDATE Orders SET City = 'West' WHERE City = "
@@ -281,7 +282,7 @@ TEST_F(OlapGrids, AreSlicedAsTheReportGroupsItsRecords) {
         SELECT replace(label, ' ', '') || '|' || place || '|' || printf('%.2f', total) FROM sums)")));
 }
 
-TEST_F(OlapGrids, AreSlicedAnewWhenTextsCompareOtherwise) {
+TEST_F(OlapGrids, AreSlicedAgainWhenTextsAreComparedDifferently) {
     sales.query("UPDATE Orders SET Region = 'EAST' WHERE Region = 'East' AND Id % 3 = 0");
     sliceByRegion();
     EXPECT_NE(shownCells(), sumsByRegion());
@@ -315,7 +316,7 @@ TEST_F(OlapGrids, KeepWhatAnotherProgramHasSavedForOneSlice) {
     stream.setDocument(sales.data().document.get());
     DSObjectInstance& instance = *firstInstance();
     ASSERT_EQ(instance.load(stream), errors::none);
-    // Sources have numbers only in files.
+    // Sets the original key again, because data sources have numbers only in files.
     const_cast<DSObjectInstanceKey&>(instance.key()) = key;
 
     sales.data().saveWithData();
@@ -324,7 +325,7 @@ TEST_F(OlapGrids, KeepWhatAnotherProgramHasSavedForOneSlice) {
     EXPECT_EQ(shownCells(), sumsByRegion());
 }
 
-TEST_F(OlapGrids, ReadTheirCubeAnewWithTheRecords) {
+TEST_F(OlapGrids, ReadTheirCubeAgainWithTheRecords) {
     sliceByRegion();
     RDAnalysisObject& chart = addChart({.axes = {{{u"Time", 2}}}});
     const std::string before = shownCells();
@@ -350,7 +351,7 @@ TEST_F(OlapGrids, ReadTheirCubeAnewWithTheRecords) {
     EXPECT_EQ(shownCells(), sumsByRegion());
 }
 
-TEST_F(OlapGrids, StayWhenARefreshCannotOpenTheirCube) {
+TEST_F(OlapGrids, RemainWhenARefreshCannotOpenTheirCube) {
     sliceByRegion();
     const std::string before = shownCells();
     sales.data().saveWithData();
@@ -364,7 +365,7 @@ TEST_F(OlapGrids, StayWhenARefreshCannotOpenTheirCube) {
     EXPECT_EQ(shownCells(), sumsByRegion());
 }
 
-TEST_F(OlapGrids, AreSavedWithTheRecordsOfTheirTime) {
+TEST_F(OlapGrids, AreSavedWithTheRecordsThatTheyWereReadWith) {
     sliceByRegion();
     const std::string before = shownCells();
     sales.data().document->dataSourceManager().beginRefresh();
@@ -381,7 +382,7 @@ TEST_F(OlapGrids, TakeTheirSliceFromAParameterAndNeedNoRecords) {
     RDOlapGridQualifyDimCondition ofParameter = conditionOf(u"Place");
     ofParameter.setParameterName(u"Whence");
     hold(ofParameter);
-    // A table may have had the parameter's name.
+    // Renaming a table that was called like the parameter must not affect the parameter.
     fields.renameInFormulas(u"Whence", u"Orders", FieldKind::database);
     fields.findParameterFieldByName(u"Whence")->setName(u"Where");
     fields.renameInFormulas(u"Whence", u"Where", FieldKind::parameter);
@@ -520,7 +521,7 @@ TEST_F(OlapGrids, FindTheSliceOfAnyKindOfValue) {
         "DROP VIEW Cube; CREATE VIEW Cube AS SELECT * FROM Keys; DELETE FROM cube_levels;"
         "INSERT INTO cube_levels SELECT 'Cube', name, 1, name, NULL FROM pragma_table_info('Keys');");
     sales.addTable(sales.data().folder.text("sales.db"), u"Keys");
-    // Columns of integers have a type of their own there.
+    // This driver gives columns of integers another type.
     const ServerLogon server{
         u"qvdb_odbc.dll", {}, {u"-", sales.data().folder.text("sales.db"), {}, {}}, u"Driver=SQLite3"};
     QESourceDescription served;
@@ -537,7 +538,7 @@ TEST_F(OlapGrids, FindTheSliceOfAnyKindOfValue) {
     }
     EXPECT_EQ(shownCells(), "All|Amount|7.00\n");
 
-    // Those that the report reads as one value are in one slice.
+    // Values that the report reads as equal belong to the same slice.
     sales.query(
         "UPDATE Keys SET Number = 0; INSERT INTO Keys SELECT Text, NULL, Long, Whole, Flag, Day, "
         "Clock, '2024-03-01 18:00:00', 5 FROM Keys");
@@ -555,7 +556,7 @@ TEST_F(OlapGrids, FindTheSliceOfAnyKindOfValue) {
     }
 }
 
-TEST_F(OlapGrids, FailAgainAndAgainOnWhatTheirCubeLacks) {
+TEST_F(OlapGrids, FailEachTimeIfTheirCubeLacksWhatTheyNeed) {
     addGrid(sales.header(0), {{{u"Way", 2, 2}}, {{u"Time", 2, 2}}});
     hold(conditionOf(u"Place", u"Place@All@East"));
     addChart({.axes = {{{u"Time", 2}}}});

@@ -56,7 +56,7 @@ protected:
         EXPECT_EQ(selectionOf(document).compile(), errors::none);
     }
 
-    // It lists one column of a table.
+    // Creates a report that lists one column of a table.
     Document createListing(const CString& table, const CString& column) const {
         Document document(new RunningDocument);
         EXPECT_TRUE(document->newDocument());
@@ -78,7 +78,7 @@ protected:
         return document;
     }
 
-    // The words on its pages, or "failed".
+    // Returns the words on the report's pages, or "failed".
     std::string wordsOf(RunningDocument& document) const {
         ExportRequest& request = document.exportRequest();
         ExportOptionValues& options = request.getExportOptionValues();
@@ -86,7 +86,7 @@ protected:
         EXPECT_EQ(options.setFormatType(pdf), S_OK);
         options.destinationType = ExportDestinationType::diskFile;
         options.diskFileName = folder_.text("pages.pdf");
-        // One that is cancelled leaves an older file as it is.
+        // Deletes the former file, because an export that is cancelled would leave it.
         std::filesystem::remove(folder_.path("pages.pdf"));
         if (request.exportReport(Variant(false), IID{}) != S_OK) return "failed";
         std::istringstream text(textOfPdf(folder_.path("pages.pdf")));

@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-// Regions, each with its orders from a report of its own.
+// A report of regions with an imported subreport, which lists the orders of each region.
 class SubreportImport : public RunningReportTest {
 protected:
     void SetUp() override {
@@ -78,7 +78,7 @@ TEST_F(SubreportImport, ANewImportKeepsNameLinksAndOptions) {
     EXPECT_EQ(wordsOf(*main_), "North apples South plums");
 }
 
-TEST_F(SubreportImport, LinksOnlyNarrowWhatASelectionSays) {
+TEST_F(SubreportImport, LinksAreAddedToTheSelection) {
     RunningDocument& subreport = subreportOf(*main_);
     const RDFieldManager& fields = *subreport.reportDefinition()->getFieldManager();
     const CString condition = u"{Orders.Region}={?Pm-Region}";
@@ -99,7 +99,8 @@ TEST_F(SubreportImport, LinksOnlyNarrowWhatASelectionSays) {
 
 TEST_F(SubreportImport, AFailedImportLeavesTheOldSubreport) {
     RunningDocument::Reimport outcome;
-    // Its parameter of that name can't be compared with the linked field.
+    // The new source has a parameter with the name of the link's, but its type can't be compared with the
+    // linked field.
     const Document source = createListing(u"Orders", u"Item");
     ParameterSettings settings;
     settings.name = u"Pm-Region";
@@ -110,7 +111,7 @@ TEST_F(SubreportImport, AFailedImportLeavesTheOldSubreport) {
     ASSERT_EQ(source->saveToFile(folder_.text("orders.rpt"), false), errors::none);
     EXPECT_NE(main_->reimportSubreport(objectOf(*main_), true, outcome), errors::none);
 
-    // It lacks the column by which it is linked, or has it with another type.
+    // The new source lacks the column by which the subreport is linked, or has it with another type.
     changeDatabase("CREATE TABLE Stock(Item TEXT); CREATE TABLE Days(Region DATE, Item TEXT);");
     for (const char16_t* table : {u"Stock", u"Days"}) {
         ASSERT_EQ(createListing(table, u"Item")->saveToFile(folder_.text("orders.rpt"), false), errors::none);
@@ -128,7 +129,7 @@ TEST_F(SubreportImport, AFailedImportLeavesTheOldSubreport) {
 
 TEST_F(SubreportImport, OpeningImportsAChangedSourceUnlessTheSubreportIsFrozen) {
     RDImportSource& source = subreportOf(*main_).importSource;
-    // The source file is then a day younger than what was imported.
+    // The source file now seems a day newer than what was imported.
     --source.date;
     --source.fileDate;
     for (const bool isFrozen : {false, true}) {
