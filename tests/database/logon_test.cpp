@@ -97,7 +97,7 @@ TEST_F(Logon, OutlivesACrashOfTheServer) {
             server.crashSession();
         } else {
             server.stop();
-            usleep(60'000);  // a link that has just answered is trusted for a moment
+            usleep(60'000);  // a connection that has just answered isn't tested again for a moment
             EXPECT_NE(held->database().testTableConnectivity(0, false), errors::none);
             server.start();
         }

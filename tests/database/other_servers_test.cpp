@@ -186,7 +186,7 @@ TEST_F(MariaDbTest, TablesAreThoseOfTheLogonsDatabaseUnlessAnotherIsNamed) {
     for (const char16_t* name : {u"EVENTS", u"shop.orders", u"Archive.orders", u"archive.Orders"}) add(name);
     EXPECT_EQ(document->rows({u"events.n", u"orders.n", u"orders_1.n", u"Orders_2.n"}), "1|2|3|4\n");
 
-    // With another logon, the report reads that database.
+    // After a logon to another database, the report reads its tables there.
     run("CREATE TABLE archive.events (n int); INSERT INTO archive.events VALUES (10);");
     ASSERT_EQ(database().setTableLogOnInfo(0, mariaDbLogon("archive").info), errors::none) << lastErrorText();
     EXPECT_EQ(document->rows({u"events.n", u"orders.n", u"orders_1.n"}), "10|3|3\n");

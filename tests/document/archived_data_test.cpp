@@ -107,7 +107,7 @@ public:
         write(out, {""});
         writeWords(out, {archiveVersion});
         writeNumbers(out, {36000, 60, 9});
-        writeWords(out, {0, 3, 1, 1, archiveVersion});  // no subreports; data
+        writeWords(out, {0, 3, 1, 1, archiveVersion});  // no subreports; saved data follows
         writeNumbers(out, {!hasCharts_, 0, 0, 0, 0, 0});
         if (withOlapGrid_) writeWords(out, {0});  // no computed grids
         out.close();
@@ -481,10 +481,10 @@ void writeArchivedFile(const CString& path, ArchivedListing listing) {
                                words({1, 0, 0, 1, 1, 0, 0}) + dword(2) + dword(3) + dword(0) + dword(0) +
                                dword(0) + words({0});
     const Bytes source = words({1, 0x0501}) + parameters + words({0}) +           // no subreports
-                         words({0x0502, version, 0, 3, 1, 0, 0, 0}) + dword(0) +  // counts of fields
+                         words({0x0502, version, 0, 3, 1, 0, 0, 0}) + dword(0) +  // the numbers of fields
                          words({0, 0, recordSize, 0, 0}) + dword(3) + words({0}) + dword(2450000) + dword(0) +
                          columns + words({0, 0, 0, 1, 1, 0, 0, 0, 0}) +  // no other items
-                         words({1, 0, 0, 1}) +                           // what is valid
+                         words({1, 0, 0, 1}) +  // the parts of the data that are valid
                          words({0, 0, 0}) + dword(0) + words({0}) + savedRecords;
 
     CountedPtr<IStorage> root;

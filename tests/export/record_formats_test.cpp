@@ -246,7 +246,7 @@ TEST(RecordExports, ShowAValueAgainAfterABlankLineAsPagesDo) {
     sales.details().ownOptions().suppressIfBlank = true;
     EXPECT_EQ(sales.texts(), std::vector<std::string>{"Oslo|from\nOslo\n"});
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
-              "Oslo|from\nOslo|from\n|from\n");  // labels stand in each row
+              "Oslo|from\nOslo|from\n|from\n");  // each row contains the label
 }
 
 TEST(RecordExports, HaveKeysOfSixteenDigitsInFull) {

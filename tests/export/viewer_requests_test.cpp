@@ -269,7 +269,7 @@ TEST_F(ViewerRequests, TranslatePagesAndTheGroupTree) {
          {"cmd=page&amp;page=3", "cmd=last", "cmd=refresh", "cmd=search", "<title>Page 2</title>"})
         EXPECT_THAT(sales.folder.read("page"), HasSubstr(part));
 
-    // Damaged data gives an error or a page.
+    // Damaged page data must give an error or a page.
     std::filesystem::copy(nativePath(page.name()), sales.folder.path("data"));
     const std::string sound = sales.folder.read("data");
     for (std::size_t i = 0; i < sound.size(); i += 3) {

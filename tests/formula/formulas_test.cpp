@@ -13,7 +13,7 @@ namespace {
 
 struct FormulaCase {
     const char* formula;
-    const char* value;  // as formula text
+    const char* value;  // written as in a formula
 };
 
 class Formulas : public FormulaTest {

@@ -83,7 +83,7 @@ TEST(DayNumbers, FollowTheLocalClock) {
     EXPECT_NE(getTodayDayNumber(), makeDayNumber(2004, 2, 29));
 }
 
-// Two days are equal at a precision exactly when they lie in one period of that length.
+// Dates are equal at the precision of a period, such as a month, exactly if they are in the same period.
 TEST(DatePeriods, ComparisonAgreesWithTheBounds) {
     for (LONG code = 0; code <= 7; ++code) {
         const auto period = static_cast<DatePeriod>(code);

@@ -30,7 +30,7 @@ std::vector<std::string> elementNames(const std::string& path) {
     std::istringstream listing(runShell("gsf list '" + path + "'"));
     constexpr std::size_t nameColumn = 35;
     for (std::string line; std::getline(listing, line);) {
-        // The first lines name the file and its root.
+        // Skips the first lines, which name the file and its root.
         if (line[0] != '/' && line.find("*root*") == std::string::npos)
             names.push_back(line.substr(nameColumn));
     }

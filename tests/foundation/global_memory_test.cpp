@@ -122,7 +122,7 @@ TEST(GlobalMemory, LoadsPictureFiles) {
 TEST(PlaceableMetafile, TakesTheSizeOfItsHeader) {
     const auto picture = [](WORD unitsPerInch) {
         const WORD words[] = {0xCDD7, 0x9AC6, 0,     0, 0, 1440, 720, unitsPerInch,
-                              0,      0,      0,  // the header, then a picture
+                              0,      0,      0,  // the header ends here, and an empty picture follows
                               1,      9,      0x300, 0, 0, 0,    0,   0,
                               0,      3,      0,     0};
         const auto* bytes = reinterpret_cast<const BYTE*>(words);

@@ -248,7 +248,7 @@ TEST_F(DeviceContextTest, SurvivesAbsurdGeometry) {
     context_->select(DeviceFont::create(flat));
     context_->textOut({0, 0}, 0, nullptr, u"50%");
 
-    // After these bad values, drawing still works, on the same bitmap and on others.
+    // Drawing must still work after the absurd values above, on the same bitmap and on others.
     for (const BitmapPtr& sheet : {paper_, whitePaper(50, 50)}) {
         const DeviceContextPtr sound = sheet == paper_ ? std::move(context_) : createBitmapContext(sheet);
         sound->fillRect({0, 0, 200, 100}, Brush::solid(white));

@@ -147,7 +147,8 @@ TEST_F(MetafileTest, RecordedDrawingsLookAsDrawn) {
 }
 
 TEST_F(MetafileTest, PicturesStayInsideTheirClipAndState) {
-    // The picture restores more states than it has saved, and replaces the clip.
+    // The picture restores more states than it has saved and replaces the clip, which must not affect the
+    // device context.
     const std::vector<BYTE> bits = WindowsPicture()
                                        .add(0x0127, {-1})
                                        .add(0x0127, {1})

@@ -99,10 +99,10 @@ TEST_F(PdfTargetTest, TextStaysSearchableInEveryScriptAndKindOfFont) {
         {u"Arial", u"Grüße (a\\b) Ελλάδα Россия", "Grüße (a\\b) Ελλάδα Россия"},
         {u"Arial", u"a\u0301\u0323x", "a\u0301\u0323x"},  // one cluster of three glyphs
         {u"Arial", u"שלום", "שלום"},
-        {u"Arial", u"x ☃ مرحبا", "مرحبا"},          // from another font
+        {u"Arial", u"x ☃ مرحبا", "مرحبا"},          // Arial lacks the Arabic letters
         {u"Arial", u"أهلاً السلام", "أهلاً السلام"},  // ligatures of two letters, with a mark and without
         {u"Arial", u"مَرْحَبًا", "مَرْحَبًا"},
-        {u"Arial", u"\u0E01\u0E02", "\u0E01\u0E02"},  // in no installed font
+        {u"Arial", u"\u0E01\u0E02", "\u0E01\u0E02"},  // no installed font has these letters
         {u"Nimbus Roman", u"Compact outlines", "Compact outlines"},
         {u"Cantarell", u"Compact outlines, which vary on newer systems", "Compact outlines, which vary"},
     };

@@ -254,7 +254,7 @@ TEST(PictureDecoder, NamesItsFailures) {
     EXPECT_EQ(decodePictureFile(folder.text("none/none.png")).failure, PictureFailure::pathNotFound);
     EXPECT_EQ(decodePictureFile(folder.write("a.png", "text")).failure, PictureFailure::unknownFormat);
     std::vector<BYTE> huge = pngFile();
-    huge[18] = 0x40;  // 16386 pixels wide and high, in a few bytes
+    huge[18] = 0x40;  // 16386 pixels wide and high, but only a few bytes long
     huge[22] = 0x40;
     // Corrects the checksum, because a wrong one would have the file rejected before its size matters.
     storeBig(&huge[29], static_cast<DWORD>(::crc32(0, &huge[12], 17)));
@@ -315,7 +315,7 @@ TEST(PngFiles, HaveTheSameDotsInAsFewBitsAsTheirColoursNeed) {
     }
 }
 
-// 4 by 2 pixels in every depth and compression; the left half of the top row is black, all else white.
+// Each bitmap has 4 by 2 pixels: the left half of the top row is black, everything else is white.
 TEST(PackedBitmaps, ReadEveryDepthAndCompression) {
     struct Case {
         WORD bits;

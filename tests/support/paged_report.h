@@ -160,7 +160,7 @@ public:
         edited_ = data_->document.get();
         return error;
     }
-    // Drops all pages and what is known of them, and prepares a new run.
+    // Drops all pages and the information about them, and prepares a new run.
     ExportPageJobContext& startAnew() {
         job_.reset();
         data_->document->discardViewFormatInfos();

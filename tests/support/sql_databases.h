@@ -112,7 +112,7 @@ public:
             try {
                 if (run(writer) != before) return;
             } catch (const std::runtime_error&) {
-                // The server is still restarting.
+                // Tries again, because the server is still restarting.
             }
         }
         throw std::runtime_error("the server didn't come back");
