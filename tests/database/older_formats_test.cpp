@@ -228,7 +228,7 @@ TEST_F(OlderFormats, AQueryFileIsOneTableAndIsReadAgainWithItsReport) {
     EXPECT_EQ(document->report().setTableLocation(0, folder.text("gone.qry"), {}, {}), errors::fileNotFound);
     ASSERT_EQ(document->report().setTableLocation(0, other, {}, {}), errors::none) << lastErrorText();
     EXPECT_EQ(rows({u"Query.amount"}), "4\n");
-    // A host may set the location that it got from the table, or mean a database without naming its driver.
+    // A host may set the location that it got from the table, or name a database but not its driver.
     ASSERT_EQ(document->report().setTableLocation(0, u"Query", {}, {}), errors::none) << lastErrorText();
     const CString towns = folder.write("towns.db", "");
     EXPECT_EQ(document->report().setTableLocation(0, towns, {}, u"towns"), errors::notImplemented);

@@ -210,7 +210,7 @@ TEST_F(MariaDbTest, YearsAreComparedAsNumbers) {
     EXPECT_EQ(rowsWhere(*document, u"t.id", u"{t.founded} <> 25"), "1\n2\n3\n");
 }
 
-// MariaDB's collations take "u" and "ü" for equal, and "a" and "A" too, but the report shows the difference.
+// MariaDB's collations treat "u" and "ü" as equal, and "a" and "A" too, but the report shows the difference.
 TEST_F(MariaDbTest, DistinctRecordsDifferAsTheReportShowsThem) {
     run("CREATE TABLE t (id int, name varchar(20), note text, made date);"
         "INSERT INTO t VALUES (1, 'Muller', 'a', '2024-01-02'), (1, 'Müller', 'a', '2024-01-02'), "
@@ -303,7 +303,7 @@ TEST_F(MariaDbTest, CommandsJoinTextsThatTheServerTakesForEqual) {
     }
 }
 
-// MariaDB has no full outer join, so the library must find another way.
+// MariaDB has no full outer join, so the library must put the rows together from other joins.
 TEST_F(MariaDbTest, BothTablesOfALinkCanKeepAllTheirRows) {
     run("CREATE TABLE a (n integer); INSERT INTO a VALUES (1), (2);"
         "CREATE TABLE b AS SELECT n + 1 AS n FROM a;");

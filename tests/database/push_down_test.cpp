@@ -434,7 +434,7 @@ TEST_P(PushDownInTheZoneOfJava, ShowsAndSelectsWhatJavaHasWritten) {
         EXPECT_EQ(select(u"{people.born} = Date(1985, 6, 1)").byDatabase, "0\n5\n") << zone;
     }
     // Each of these numbers could be milliseconds near 1970 or seconds of another time. The right reading is
-    // the beginning of a day.
+    // the one that gives the beginning of a day.
     setZone("Europe/Berlin");
     run("DELETE FROM people; INSERT INTO people (born) VALUES (-6742800000), (-3600000), (2674800000), "
         "(1717200000);");

@@ -194,8 +194,8 @@ TEST_F(Formulas, HaveRoomForTheirLongestText) {
         {"ToText({Orders.Amount} * 24691357.8, \"#,##0\", 0, \" and \", \"\")", "\"123 and 456 and 789\""},
         {"ToText(CTime({Orders.Amount}, 0, 0), \"hh tt\", ReplicateString({Orders.Name}, 6))",
          "\"05 AnnAnnAnnAnnAnnAnn\""},
-        // Text that is assigned to a variable needs room, even if that happens inside a condition, an
-        // argument or an index.
+        // A variable needs room for any text that is assigned to it, even inside a condition, an argument or
+        // an index.
         {"local stringVar s; if Left(s := {Orders.Name}, 1) = \"A\" then s", "\"Ann\""},
         {"local stringVar s; IIf((s := {Orders.Name}) = \"Ann\", \"yes \", \"no \") & s", "\"yes Ann\""},
         {"local stringVar s; \"abc\"[Length(s := {Orders.Name})] & s", "\"cAnn\""},

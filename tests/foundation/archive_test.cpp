@@ -10,8 +10,7 @@
 
 namespace varnock {
 
-// A node of a stored graph: it owns one object, uses a second one together with others, and points to a
-// third.
+// An object of a stored graph. It owns one object, shares a second one with others, and points to a third.
 class ArchivedNode : public CZObject {
     VARNOCK_RUNTIME_CLASS(ArchivedNode)
 

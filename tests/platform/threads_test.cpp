@@ -83,7 +83,7 @@ TEST(MessageQueue, sendersWaitForTheAnswer) {
     EXPECT_FALSE(receiver->answers) << "nobody waits on another thread";
     std::optional<WordParam> answer, dropped = 0;
     std::thread sender([&] {
-        // Receives a question from the receiver, which the sender answers while it waits for its own answer.
+        // Answers the receiver's question on the sending thread, which is still waiting for its own answer.
         Doubler back;
         receiver->asked = &back;
         answer = receiver->send(0, 5);

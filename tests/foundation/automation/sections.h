@@ -1,4 +1,4 @@
-// A small report whose sections hosts see through automation objects.
+// A small report with sections that hosts use through automation objects.
 #pragma once
 
 #include <algorithm>
