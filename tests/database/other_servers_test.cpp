@@ -303,7 +303,7 @@ TEST_F(MariaDbTest, CommandsJoinTextsThatTheServerTakesForEqual) {
     }
 }
 
-// MariaDB has no full outer join, so the library must put the rows together from other joins.
+// MariaDB has no full outer join, so the library must join the tables itself.
 TEST_F(MariaDbTest, BothTablesOfALinkCanKeepAllTheirRows) {
     run("CREATE TABLE a (n integer); INSERT INTO a VALUES (1), (2);"
         "CREATE TABLE b AS SELECT n + 1 AS n FROM a;");
