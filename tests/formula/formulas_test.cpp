@@ -312,6 +312,7 @@ TEST_F(Formulas, ReportErrorsWithTheirPlace) {
         {u"Mid(\"abc\", 0)", ErrorNumber{29343}},
         {u"ReplicateString(\"abcdefgh\", 100000000)", ErrorNumber{29328}},
         {u"CDate(\"foo\")", ErrorNumber{29338}},
+        {u"VDB(1000, 0, 5, 4, 5, true, true)", ErrorNumber{29185}},
     };
     for (const Wrong& wrong : cases) {
         SCOPED_TRACE(narrow(wrong.formula));

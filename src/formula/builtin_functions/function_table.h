@@ -17,8 +17,7 @@ struct FunctionInfo {
 
     // The types of arguments and result: a letter for each argument, with "|" before those that may be left
     // out, then ">" and a letter for the result.
-    //   N number, I number (a whole constant becomes an integer), C number or currency, B boolean,
-    //   O number or boolean, S string,
+    //   N number, I number (a whole constant becomes an integer), C number or currency, B boolean, S string,
     //   D date or date-time, X date or date-time (converted to date-time), A string array,
     //   M number or currency array, F number array, E date or date-time array (converted to date-times)
     // The result:

@@ -28,9 +28,6 @@ bool isOneOf(FLType::Code type, std::initializer_list<FLType::Code> types) {
 ErrorNumber checkArgument(char letter, Node& argument) {
     const FLType::Code type = argument->type;
     switch (letter) {
-        case 'O':
-            if (type == FLType::boolean) return errors::none;
-            return checkArgument('N', argument);
         case 'I':
             argument->toIntegerConstant();
             [[fallthrough]];
@@ -155,6 +152,12 @@ bool FLFormulaCompiler::applyFunctionRule(Node& call, LONG id) {
         const std::vector<Node*> arguments = argumentsOf(*call);
         const bool ofCurrency = !arguments.empty() && (*arguments.front())->type == FLType::currency;
         return checkArguments(call, ofCurrency ? "CC>T" : "NN>T");
+    }
+    if (id == VDB) {
+        // The factor may be left out even if the flag after it is given.
+        const std::vector<Node*> arguments = argumentsOf(*call);
+        const bool lacksFactor = arguments.size() == 6 && (*arguments[5])->type == FLType::boolean;
+        return checkArguments(call, lacksFactor ? "CCNNNB>n" : "CCNNN|NB>n");
     }
     if (info.constant) {
         return checkCount(*call, argumentsOf(*call), 0, 0) && replaceByConstant(call, *info.constant * 100.0);
