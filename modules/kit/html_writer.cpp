@@ -273,8 +273,9 @@ bool HtmlWriter::isTooWide(const PageItem& item) {
     // high.
     const auto signs = static_cast<LONG>(line.hiddenBefore.size() + line.hiddenBehind.size());
     if (spare >= signs * run->font->size) return false;
-    // Tolerates what the page does, which shows marks from a fifth of one on.
-    if (isWhole) spare += std::max<LONG>(screenFor(*run->font).textExtent(u"#").cx / 5 + 2 - margin, 0);
+    // Pages show marks only if more than a fifth of one is missing. Tolerates slightly more, because pages
+    // round widths to the printer's dots.
+    if (isWhole) spare += screenFor(*run->font).textExtent(u"#").cx / 5 - margin / 2;
     return spare < 0 || widthOfSigns(*run, line.hiddenBefore) + widthOfSigns(*run, line.hiddenBehind) > spare;
 }
 

@@ -1,4 +1,5 @@
 // Export formats that are made from pages, and printing.
+#include <ranges>
 #include <regex>
 
 #include "export/exported_sales.h"
@@ -507,6 +508,25 @@ TEST(HtmlExport, CutsOnlyNumbersThatPagesCutToo) {
     EXPECT_THAT(sales.textAs(html40), Not(HasSubstr(whole)));
     addAmount(1000, 900);
     EXPECT_THAT(sales.textAs(html40), HasSubstr(whole));
+}
+
+TEST(HtmlExport, MarksNoNumberThatPagesShow) {
+    ExportedSales sales(1);
+    sales.query("UPDATE Orders SET Amount = 999.99");
+    // One field for each width from too narrow to wide enough.
+    constexpr LONG narrowest = 570, count = 40;
+    for (LONG i = 0; i < count; ++i) {
+        RDFieldObject& amount = sales.addField(sales.field(u"Orders.Amount"), sales.details(),
+                                               {0, 240 * i, narrowest + i, 240 * (i + 1)});
+        amount.fieldFormatToChange().common().useSystemDefaults = false;
+        amount.fieldFormatToChange().number().allowFieldClipping = false;
+    }
+    const auto shownIn = [](const std::string& text) {
+        return std::ranges::distance(std::views::split(text, std::string_view("999.99"))) - 1;
+    };
+    const auto onPages = shownIn(textOfPdf(sales.exportAs(portableDocFormat)));
+    EXPECT_THAT(onPages, testing::AllOf(testing::Gt(0), testing::Lt(count)));
+    EXPECT_THAT(shownIn(sales.textAs(html40)), testing::AllOf(testing::Ge(onPages), testing::Lt(count)));
 }
 
 TEST(HtmlExport, KeepsRoomForTheBracketsOfOtherNumbersInTheColumn) {
