@@ -29,8 +29,8 @@ configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
 foreach(place IN ITEMS varnock pkgconfig)
   install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/${place})
 endforeach()
-# In /usr and /usr/local, that one contains the library's full path. Programs would otherwise look for the library by a
-# path through lib/pkgconfig, a folder that only developers' machines have.
+# In /usr and /usr/local, the copy in lib/pkgconfig contains the library's full path. Programs would otherwise look for
+# the library by a path through lib/pkgconfig, a folder that only developers' machines have.
 install(CODE [[
   if(CMAKE_INSTALL_PREFIX MATCHES "^/usr(/local)?$")
     set(file "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/lib/pkgconfig/varnock.pc")

@@ -125,6 +125,25 @@ TEST_F(InstalledLibrary, IsFoundByCMake) {
     runHostOfReadme("installed/bin/host");
 }
 
+TEST_F(InstalledLibrary, IsFoundInUsrWithoutTheFolderOfPkgConfig) {
+    runShell("DESTDIR=" + folder.path("root") + " cmake --install " PROJECT_BUILD " --prefix /usr");
+    EXPECT_THAT(
+        runShell("PKG_CONFIG_PATH=" + folder.path("root/usr/lib/pkgconfig") + " pkg-config --libs varnock"),
+        HasSubstr("-rpath,/usr/lib/varnock "));
+}
+
+TEST_F(InstalledLibrary, NamesAMissingModuleAndNotTheReportAsTheCause) {
+    install();
+    // Python finds the library through a link, too.
+    std::filesystem::create_symlink(prefix + "/lib/varnock/varnock.py", folder.path("varnock.py"));
+    folder.write("save.py", "from varnock import *\nApplication().NewReport().Save('empty.rpt')");
+    folder.write("open.py", "from varnock import *\nApplication().OpenReport('empty.rpt')");
+    const std::string start = "cd " + folder.path() + " && env -i " PYTHON_HOST " ";
+    runShell(start + "save.py && " + start + "open.py");
+    std::filesystem::remove(prefix + "/lib/varnock/query_engine.so");
+    EXPECT_THAT(tryShell(start + "open.py").text, HasSubstr("query_engine.so\" can't be loaded"));
+}
+
 TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
     install();
     writeSnippets("README.md", "host.cpp");
