@@ -2,6 +2,8 @@
 
 #include <system_error>
 
+#include "platform/threads/thread_memory.h"
+
 namespace varnock::kit {
 
 namespace {
@@ -78,6 +80,7 @@ void PageThread::end(bool dropsPages) {
 }
 
 void PageThread::serve() {
+    reserveThreadMemory();
     try {
         std::deque<ExportedPage> batch;
         for (bool isLastBatch = false; !isLastBatch; batch.clear()) {

@@ -13,6 +13,8 @@
 #include <string_view>
 #include <system_error>
 
+#include "platform/threads/thread_memory.h"
+
 namespace varnock {
 
 namespace {
@@ -129,6 +131,7 @@ PrinterMessage exchange(const PrinterAddress& address, PrinterMessage request,
     std::promise<int> connected;
     std::future<int> socket = connected.get_future();
     const auto work = [&]() -> PrinterMessage {
+        reserveThreadMemory();
         // Blocks all signals: none are meant for this thread, and a printer that closes the connection must
         // not end the process.
         sigset_t all;

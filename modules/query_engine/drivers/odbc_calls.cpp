@@ -1,5 +1,6 @@
 #include "query_engine/drivers/odbc_calls.h"
 
+#include "platform/threads/thread_memory.h"
 #include "query_engine/failure.h"
 
 namespace varnock::engine {
@@ -76,6 +77,7 @@ OdbcHandle::~OdbcHandle() {
 std::jthread OdbcHandle::startCancelling(std::timed_mutex& atWork) const noexcept {
     // Cancels repeatedly, because a cancel that reaches the server just before the statement has no effect.
     const auto cancelUntilFree = [this, &atWork] {
+        reserveThreadMemory();
         using std::chrono::milliseconds;
         for (milliseconds pause{0}; !lockWithin(atWork, pause);
              pause = std::clamp(2 * pause, milliseconds(20), milliseconds(1000)))
@@ -84,8 +86,8 @@ std::jthread OdbcHandle::startCancelling(std::timed_mutex& atWork) const noexcep
     };
     try {
         return std::jthread(cancelUntilFree);
-    } catch (const std::system_error&) {
-        return {};  // The system can't start another thread, so the job ends only when its server answers.
+    } catch (const std::exception&) {
+        return {};  // No other thread can be started, so the job ends only when its server answers.
     }
 }
 

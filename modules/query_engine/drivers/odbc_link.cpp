@@ -227,8 +227,8 @@ std::function<void()> OdbcLink::queryEnder(const Settings& settings) const {
             const OdbcHandle connection = logOnThroughOdbc(environment, settings);
             const OdbcHandle ending(SQL_HANDLE_STMT, connection);
             SQLExecDirectW(ending, odbcText(statement.c_str()), SQL_NTS);
-        } catch (const Failure&) {
-            // Ignored: the server accepts no more connections or is lost.
+        } catch (...) {
+            // Ignored: the server accepts no more connections or is lost, or memory is full.
         }
     };
 }

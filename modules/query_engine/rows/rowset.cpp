@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "platform/threads/thread_memory.h"
 #include "query_engine/failure.h"
 #include "query_engine/rows/query_plan.h"
 #include "query_engine/values.h"
@@ -16,6 +17,7 @@ public:
         : plan_(query, ValueForm::bound), limit_(query.recordLimit), row_(plan_.columns().size()) {
         if (inBackground) {
             starting_ = std::async(std::launch::async, [this, job = jobStopToken()] {
+                reserveThreadMemory();
                 const JobScope scope(job);
                 start();
             });

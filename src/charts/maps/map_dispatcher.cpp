@@ -5,6 +5,7 @@
 #include "foundation/modules/server_thread.h"
 #include "foundation/threads/conditional_lock.h"
 #include "foundation/threads/thread_context.h"
+#include "platform/threads/thread_memory.h"
 
 namespace varnock {
 
@@ -75,6 +76,7 @@ std::shared_ptr<DSMapJobDispatcher::Request> DSMapJobDispatcher::popRequest() {
 }
 
 void DSMapJobDispatcher::workerMain() {
+    reserveThreadMemory();
     initPerThread();
     while (const std::shared_ptr<Request> request = popRequest()) {
         request->result = guarded(request->work);

@@ -9,6 +9,7 @@
 #include "platform/threads/forking.h"
 #include "platform/threads/job_cancel.h"
 #include "platform/threads/message_queue.h"
+#include "platform/threads/thread_memory.h"
 
 namespace varnock {
 
@@ -81,6 +82,7 @@ public:
 
 private:
     void run(std::promise<bool>& ready) {
+        reserveThreadMemory();
         isServerThread = true;
         std::optional<RequestReceiver> receiver;
         if (guarded([&] { receiver.emplace(); })) return ready.set_value(false);

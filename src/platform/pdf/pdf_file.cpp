@@ -5,6 +5,8 @@
 #include <cinttypes>
 #include <cstdio>
 
+#include "platform/threads/thread_memory.h"
+
 namespace varnock::pdf {
 
 namespace {
@@ -82,6 +84,7 @@ void File::submit(Object object) {
 }
 
 void File::serveQueue() {
+    reserveThreadMemory();
     std::deque<Object> batch;
     for (bool last = false; !last; batch.clear()) {
         {

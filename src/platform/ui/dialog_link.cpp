@@ -11,6 +11,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/threads/thread_memory.h"
 #include "platform/ui/wire_frames.h"
 
 namespace varnock {
@@ -49,7 +50,7 @@ std::shared_ptr<DialogLink> DialogLink::start(const std::string& program) {
     try {
         const SignalsBlocked forNewThread;
         std::thread([link] { link->run(); }).detach();
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
         link->end();
     }
     std::unique_lock hold(link->lock_);
@@ -126,6 +127,7 @@ bool DialogLink::isHostWindow(LONG window) {
 }
 
 void DialogLink::run() noexcept {
+    reserveThreadMemory();
     try {
         serve();
     } catch (const std::bad_alloc&) {

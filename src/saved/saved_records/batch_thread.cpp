@@ -1,9 +1,8 @@
 #include "saved/saved_records/batch_thread.h"
 
-#include <exception>
 #include <system_error>
 
-#include "foundation/threads/thread_context.h"
+#include "platform/threads/thread_memory.h"
 
 namespace varnock {
 
@@ -36,10 +35,7 @@ void BatchThread::stopBatchThread() noexcept {
 }
 
 void BatchThread::serve() {
-    // Reserves this thread's memory for exceptions and errors. Otherwise the first one does so, and ends the
-    // process if it is thrown because memory is full.
-    static_cast<void>(std::current_exception());
-    static_cast<void>(getAppThreadContext());
+    reserveThreadMemory();
     std::unique_lock lock(mutex_);
     while (true) {
         changed_.wait(lock, [this] { return stopping_ || doneCount_ < jobs_.size(); });

@@ -1,0 +1,11 @@
+// Memory that a thread needs to survive a full memory.
+#pragma once
+
+namespace varnock {
+
+// Allocates the calling thread's copies of all thread-local data. Must be called first on every thread that
+// the library starts. Otherwise the system allocates them at their first use, such as the thread's first
+// exception, and ends the process if memory is full then.
+void reserveThreadMemory() noexcept;
+
+}  // namespace varnock
