@@ -279,23 +279,33 @@ TEST_F(Logon, AFileCanOnlyReadASqliteDataSource) {
     }
 }
 
-// Drivers don't find their settings in such a file, so the library must pass them on.
-TEST_F(DatabaseTest, ADataSourceCanBeDefinedInAReadOnlyFile) {
+// Drivers don't find the entries in such a file, so the library must pass them on.
+TEST_F(Logon, ADataSourceInAReadOnlyFileLeadsToItsServerWithTheGivenAccountAndDatabase) {
     for (const std::string name : {"usual", "other"})
         runSqlite(folder.path(name), "CREATE TABLE t (n TEXT); INSERT INTO t VALUES ('" + name + "')");
-    folder.write("odbc.ini", "[File]\nDriver=SQLite3\nDatabase=" + folder.path("usual") + "\n");
+    const std::string server = sharedPostgresCluster().socketFolder();
+    folder.write("odbc.ini", "[File]\nDriver=SQLite3\nDatabase=" + folder.path("usual") +
+                                 "\n[Shop]\nDriver=PostgreSQL Unicode\nServername=" + server +
+                                 "\nDatabase=stored\nUsername=stored\nPassword=stored\nOdd{name}=x\n");
     const ChangedVariable sources("ODBCINI", folder.path("odbc.ini"));
-    ASSERT_EQ(chmod(folder.path("odbc.ini").c_str(), 0444) + chmod(folder.path("").c_str(), 0777), 0);
-    // Reads the file as another user, because root may write to any file.
-    const bool isRoot = geteuid() == 0;
-    ASSERT_TRUE(!isRoot || seteuid(65534) == 0);
-    for (const auto& [database, row] : {std::pair(CString(), "usual\n"), {folder.text("other"), "other\n"}}) {
+    ASSERT_EQ(chmod(folder.path("odbc.ini").c_str(), 0444) + chmod(folder.path().c_str(), 0777), 0);
+    ServerLogon shop = postgresLogon();
+    shop.info.serverName = u"Shop";
+    const std::pair<ServerLogon, const char*> cases[] = {
+        {{u"qvdb_odbc.dll", {}, {u"File", {}, {}, {}}, {}}, "usual\n"},
+        {{u"qvdb_odbc.dll", {}, {u"File", folder.text("other"), {}, {}}, {}}, "other\n"},
+        {shop, "7\n"},
+    };
+    // Takes the rights of the server's user if the tests run as root, who may write to any file.
+    const uid_t tester = geteuid();
+    struct stat ofServer {};
+    ASSERT_EQ(stat(server.c_str(), &ofServer) + seteuid(ofServer.st_uid), 0);
+    for (const auto& [logon, row] : cases) {
         document = DatabaseReport::create();
-        EXPECT_EQ(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {u"File", database, {}, {}}, {}}),
-                  errors::none);
+        EXPECT_EQ(document->addServerTable(u"t", logon), errors::none) << lastErrorText();
         EXPECT_EQ(document->rows({u"t.n"}), row);
     }
-    ASSERT_TRUE(!isRoot || seteuid(0) == 0);
+    ASSERT_EQ(seteuid(tester), 0);
 }
 
 TEST_F(Logon, TheDialogReturnsUntilTheLogonWorks) {

@@ -22,6 +22,9 @@ public:
 
     // Returns the settings that the driver gets for each logon.
     virtual std::span<const Setting> settings() const { return {}; }
+    // Whether the driver uses this setting if it is in a data source. Some have an effect only in a
+    // connection string.
+    virtual bool readsFromSource(TextView /*setting*/) const { return true; }
     virtual Fault faultOf(TextView state) const;
     // Returns a statement that every server answers, to test the connection. Empty if the driver notices by
     // itself that its server is lost.

@@ -8,33 +8,48 @@ namespace varnock::engine {
 
 namespace {
 
-void checkCharacters(const Setting& setting) {
-    if (setting.name.findOneOf(u";={}\"") >= 0 || setting.name.find(u'\0') >= 0 ||
-        setting.value.find(u'\0') >= 0)
-        fail(u"A property of the connection has characters that ODBC doesn't accept.", E_INVALIDARG);
+bool isNameForOdbc(const CString& name) {
+    return name.findOneOf(u";={}\"") < 0 && name.find(u'\0') < 0;
+}
+
+// Whether the driver manager itself acts on this setting if it is in a connection string. In the entries of a
+// data source, it has no meaning.
+bool isForDriverManager(TextView name) {
+    constexpr TextView names[] = {u"DSN", u"FileDSN", u"SaveFile"};
+    return isAmong(names, name);
 }
 
 CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver) {
     const FileSettingRules rules(settings, driver);
     std::vector<Setting> all;
     const auto add = [&](const Setting& setting) {
-        checkCharacters(setting);
+        if (!isNameForOdbc(setting.name) || setting.value.find(u'\0') >= 0)
+            fail(u"A property of the connection has characters that ODBC doesn't accept.", E_INVALIDARG);
         if (setting.value.empty() || (setting.isFromFile && !rules.passes(setting))) return;
-        // Some drivers use the first of several values, and others the last.
+        // Removes an earlier value, because some drivers use the first value of a setting, and others the
+        // last.
         std::erase_if(all, [&](const Setting& one) { return isSameEngineName(one.name, setting.name); });
         all.push_back(setting);
     };
     const bool namesDriver = settings.driver();
     // Adds the driver's default settings first, and those that must always apply last, because the last one
     // is used if a driver knows a setting by several names.
-    const std::span<const OdbcDriver::Setting> own = odbcDriverNamed(driver.name + driver.file).settings();
+    const OdbcDriver& known = odbcDriverNamed(driver.name + driver.file);
+    const std::span<const OdbcDriver::Setting> own = known.settings();
     for (const auto& [name, value, always] : own) {
         const bool isSet =
             settings.find(name) || (!namesDriver && !odbcSourceEntry(settings.source, name).empty());
         if (!always && !isSet) add({name, value});
     }
-    add({namesDriver ? u"server" : u"dsn", settings.source, settings.fromFile.source});
-    if (!namesDriver) std::ranges::for_each(entriesUnknownToDriver(settings.source), add);
+    // Passes the entries of a data source, including its driver, instead of its name if the driver wouldn't
+    // find them. With the name, the driver could find another data source that all users have.
+    const std::vector<Setting> hidden =
+        namesDriver ? std::vector<Setting>() : entriesHiddenFromDriver(settings.source);
+    if (hidden.empty()) add({namesDriver ? u"server" : u"dsn", settings.source, settings.fromFile.source});
+    for (const Setting& entry : hidden) {
+        if (isNameForOdbc(entry.name) && !isForDriverManager(entry.name) && known.readsFromSource(entry.name))
+            add(entry);
+    }
     std::ranges::for_each(settings.others, add);
     std::ranges::for_each(settings.secrets, add);
     add({u"database", settings.database, settings.fromFile.database});

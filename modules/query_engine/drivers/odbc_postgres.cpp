@@ -25,6 +25,11 @@ public:
         return own;
     }
 
+    bool readsFromSource(TextView setting) const override {
+        constexpr TextView onlyInText[] = {u"Server", u"UID", u"PWD", u"DX"};
+        return !isAmong(onlyInText, setting);
+    }
+
     Fault faultOf(TextView state) const override {
         if (state == u"42703") return Fault::column;
         if (state == u"42P01") return Fault::table;

@@ -7,9 +7,10 @@ namespace varnock::engine {
 
 // Returns an entry of a data source, or an empty text if there is none.
 CString odbcSourceEntry(TextView source, TextView entry);
-// Returns the entries of a data source that its driver won't find by itself, because they are in a file that
-// the process can't write to.
-std::vector<Setting> entriesUnknownToDriver(TextView source);
+// Returns all entries of a data source that only the driver manager finds, or nothing if its driver finds
+// them too. Drivers don't find data sources in a user's own file if the process can't write to it, because
+// the driver manager opens the file for appending when a driver asks for an entry.
+std::vector<Setting> entriesHiddenFromDriver(TextView source);
 
 struct OdbcDriverEntry {
     bool hasInFileName(TextView part) const { return file.findNoCase(part) >= 0; }
