@@ -63,6 +63,13 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     EXPECT_EQ(third->rows({u"t.n"}), "7\n");
 }
 
+TEST_F(Logon, TakesEachCharacterOfAPasswordAsItIs) {
+    run("DROP ROLE IF EXISTS other; CREATE ROLE other LOGIN SUPERUSER PASSWORD 'a+b%41 c';");
+    ServerLogon logon = postgresLogon("a+b%41 c");
+    logon.info.userId = u"other";
+    EXPECT_EQ(document->addServerTable(u"t", logon), errors::none) << lastErrorText();
+}
+
 TEST_F(Logon, KeepsTheLocaleOfTheHost) {
     const ChangedVariable environment("LC_ALL", "C.UTF-8");
     add(u"t");

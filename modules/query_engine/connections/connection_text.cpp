@@ -50,9 +50,10 @@ std::vector<Setting> parseConnectionText(TextView text) {
     }
 }
 
-CString settingText(TextView name, TextView value) {
+CString settingText(TextView name, TextView value, TextView special) {
     const CString start = CString(name) + u"=";
-    if (value.find_first_of(u";{}\"") == TextView::npos && trimmed(value).size() == value.size())
+    if (value.find_first_of(u";{}\"") == TextView::npos && value.find_first_of(special) == TextView::npos &&
+        trimmed(value).size() == value.size())
         return start + value;
     CString doubled(value);
     doubled.replace(u"}", u"}}");

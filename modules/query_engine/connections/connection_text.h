@@ -20,7 +20,8 @@ struct Setting {
 };
 
 std::vector<Setting> parseConnectionText(TextView text);
-// Returns name=value, with braces around a value that would otherwise end early or lose blanks.
-CString settingText(TextView name, TextView value);
+// Returns name=value, with braces around a value that would otherwise end early or lose blanks, or that has
+// one of the `special` characters.
+CString settingText(TextView name, TextView value, TextView special = {});
 
 }  // namespace varnock::engine

@@ -25,6 +25,8 @@ public:
     // Whether the driver uses this setting if it is in a data source. Some have an effect only in a
     // connection string.
     virtual bool readsFromSource(TextView /*setting*/) const { return true; }
+    // Returns the characters that the driver replaces in a password, unless it is in braces.
+    virtual TextView replacedInPasswords() const { return {}; }
     virtual Fault faultOf(TextView state) const;
     // Returns a statement that every server answers, to test the connection. Empty if the driver notices by
     // itself that its server is lost.

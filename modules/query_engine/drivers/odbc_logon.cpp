@@ -60,7 +60,11 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
         if (always) add({name, value});
     }
     CString text;
-    for (const Setting& setting : all) text += settingText(setting.name, setting.value) + u";";
+    for (const Setting& setting : all) {
+        // A password from a data source has another name: the driver must decode it.
+        const TextView special = setting.name == u"pwd" ? known.replacedInPasswords() : TextView();
+        text += settingText(setting.name, setting.value, special) + u";";
+    }
     return text;
 }
 

@@ -29,6 +29,8 @@ public:
         constexpr TextView onlyInText[] = {u"Server", u"UID", u"PWD", u"DX"};
         return !isAmong(onlyInText, setting);
     }
+    // The driver decodes passwords like parts of a web address.
+    TextView replacedInPasswords() const override { return u"+%"; }
 
     Fault faultOf(TextView state) const override {
         if (state == u"42703") return Fault::column;
