@@ -2,6 +2,8 @@
 
 #include <link.h>
 
+#include <cstddef>
+
 // Declared here, because no header of the system has this function, which compilers call to find thread-local
 // data. `place` is the number of a library and an offset in its data.
 extern "C" void* __tls_get_addr(const std::size_t (*place)[2]);
