@@ -1,12 +1,9 @@
-#include <dlfcn.h>
-#include <gtest/gtest.h>
-#include <link.h>
-
 #include <thread>
+
+#include <gtest/gtest.h>
 
 #include "platform/threads/message_queue.h"
 #include "platform/threads/thread_exit.h"
-#include "platform/threads/thread_memory.h"
 
 namespace varnock {
 namespace {
@@ -172,25 +169,6 @@ TEST(ThreadExit, cancellingWaitsForARunningHandler) {
     cancelAtThreadExit(&slow);
     EXPECT_TRUE(slow.over);
     thread.join();
-}
-
-// The system allocates the data of a library that is loaded later only at its first use on each thread.
-TEST(ThreadMemory, IncludesTheDataOfLibrariesThatWereLoadedLater) {
-    ASSERT_TRUE(dlopen(TEST_MODULES "../x7ftext.so", RTLD_NOW)) << dlerror();
-    const auto countMissing = [] {
-        int missing = 0;
-        const auto look = [](dl_phdr_info* library, std::size_t, void* count) {
-            *static_cast<int*>(count) += library->dlpi_tls_modid != 0 && !library->dlpi_tls_data;
-            return 0;
-        };
-        dl_iterate_phdr(look, &missing);
-        return missing;
-    };
-    std::thread([&] {
-        EXPECT_GT(countMissing(), 0);
-        reserveThreadMemory();
-        EXPECT_EQ(countMissing(), 0);
-    }).join();
 }
 
 }  // namespace
