@@ -1,4 +1,4 @@
-// What a host is told of a formula that fails while the report runs.
+// The error that a host gets if a formula fails while the report runs.
 #include "support/host_report.h"
 
 namespace varnock {

@@ -1,4 +1,4 @@
-// The dialogs around exports and print-outs, and Map Fields.
+// The dialogs for exporting and printing, and the Map Fields dialog.
 #include "automation/viewers/viewers_interfaces.h"
 #include "platform/settings/profile.h"
 #include "platform/text/code_page.h"
@@ -57,8 +57,8 @@ TEST_F(JobDialogs, EveryFormatThatIsOfferedEndsInTheChosenFile) {
         std::filesystem::remove(folder.path("chosen"));
     }
 
-    // The report's own options come before the last choice, and hold for who keeps the format; and the
-    // question for the file can be cancelled too.
+    // The dialog begins with the report's own options rather than the user's last choice, and OK keeps the
+    // delimiter. Cancelling the file dialog cancels the export.
     report.ExportOptions().CharFieldDelimiter(";");
     exportTo(report, folder.path("own.csv"), qvEFTCharSeparatedValues);
     user.expect("Export", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); })
@@ -77,7 +77,7 @@ TEST_F(JobDialogs, EveryFormatThatIsOfferedEndsInTheChosenFile) {
     EXPECT_EQ(progress(), qvPrintingCancelled);
 }
 
-TEST_F(JobDialogs, OptionsThatTheUserIsAskedForKeepThoseOfTheirFormat) {
+TEST_F(JobDialogs, AskingForTheExportFileKeepsTheOtherOptions) {
     const ExportOptions options = report.ExportOptions();
     options.FormatType(qvEFTHTML40).DestinationType(qvEDTDiskFile).HTMLFileName(folder.path("own.html"));
     options.HTMLEnableSeparatedPages(true);
@@ -98,7 +98,7 @@ TEST_F(JobDialogs, CancelExportingEndsALongExport) {
     report.DisplayProgressDialog(true);
     for (const bool isRead : {false, true}) {
         if (isRead) report.ReadRecords();
-        // The time of the processor, which a busy machine doesn't stretch.
+        // in processor time, because a busy machine would need more wall-clock time
         std::clock_t cancelled = 0;
         user.expect("Exporting Records", [&](ScriptedWindow& dialog) {
             EXPECT_THAT(dialog.texts(), Contains(isRead ? "Exporting Records" : "Reading Records"));
@@ -207,7 +207,7 @@ TEST_F(JobDialogs, TheSystemsDefaultQueueTakesJobsWithoutAFile) {
     inThread(nowhere, [&] {
         const auto unprinted = ordersByProduct();
         EXPECT_THAT(failureOf([&] { unprinted.PrintOut(false); }).text, HasSubstr("only writes files"));
-        // Who can be asked names the file.
+        // With a dialog, the user can name the file to write, so printing doesn't fail.
         ScriptedView ofThread;
         ofThread
             .expect("Print",
@@ -254,7 +254,7 @@ TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
     report.FieldMappingType(qvPromptFieldMapping);
     const auto verify = [&] { report.Database().Verify(); };
 
-    // Otherwise the run would show other records.
+    // Without saved data, the export must read the database, and so asks for the renamed column.
     report.DiscardSavedData();
     user.expect("Map Fields", [](ScriptedWindow& dialog) { dialog.click(dialogId::cancel); });
     exportTo(report, pdf);
@@ -296,7 +296,7 @@ TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
     EXPECT_EQ(printedRows(report), before);
 }
 
-TEST_F(JobDialogs, TheFileDialogShowsWhatAReportFileTells) {
+TEST_F(JobDialogs, TheFileDialogShowsTheTitleAndPreviewOfAReport) {
     printedRows(report.ReportTitle("Orders").SavePreviewPicture(true));
     report.SaveAs(folder.path("orders.rpt"), QVReportFileFormat{});
     user.expect("Open", [&](ScriptedWindow& files) {

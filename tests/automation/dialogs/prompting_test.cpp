@@ -1,4 +1,4 @@
-// What a user enters for parameters selects the records.
+// Values that a user enters for parameters, and the records that these select.
 #include "support/host_report.h"
 #include "support/scripted_view.h"
 #include "ui/prompting/prompting_template.h"
@@ -146,7 +146,7 @@ TEST_F(Prompting, EachKindOfAnswerSelectsItsRecords) {
     }
 }
 
-TEST_F(Prompting, GroupsAreOneEntryAndOkFillsWhatIsMissing) {
+TEST_F(Prompting, ParameterGroupsAreOneEntryAndOkAsksForMissingValues) {
     const auto report = orderIds();
     for (const char* name : {"small", "large"}) {
         addParameter(report, name, qvBooleanField).PlaceInGroup(true).GroupNumber(4).Prompt("Size");
@@ -175,7 +175,7 @@ TEST_F(Prompting, GroupsAreOneEntryAndOkFillsWhatIsMissing) {
     EXPECT_EQ(user.takeMessages(), "You must enter a value for this field.");
 }
 
-TEST_F(Prompting, SubreportsOfOneNameAreEachAsked) {
+TEST_F(Prompting, AsksForTheValuesOfEachSubreportOfTheSameName) {
     const auto inner = newReport({});
     addParameter(inner, "word", qvStringField);
     show(inner, "RH", {"{?word}"});

@@ -1,4 +1,4 @@
-// Without a screen nothing waits; with one, the real dialog program asks.
+// Without a screen, dialogs are cancelled at once. With one, the real dialog program shows them.
 #include "platform/ui/debug_output.h"
 #include "platform/ui/file_chooser.h"
 #include "platform/ui/host_windows.h"
@@ -22,7 +22,7 @@ protected:
         return made.RecordSelectionFormula("{Orders.CustomerId} = {?Customer}");
     }
     static QVPrintingProgress progressOf(Report report) { return report.PrintingStatus().Progress(); }
-    // About a value, so that the question has the keyboard again.
+    // Closes the message about a wrong value, and waits until the dialog has the keyboard again.
     static void closeComplaint() {
         VirtualScreen::waitFor("Insert Parameter Field");
         runShell("xdotool key Escape");
@@ -31,8 +31,8 @@ protected:
     }
 };
 
-TEST_F(Screens, WithoutOneNothingWaits) {
-    // Qt would show its windows to nobody there.
+TEST_F(Screens, WithoutAScreenNothingWaitsForTheUser) {
+    // On this platform, Qt would start without a screen, and its invisible dialogs would wait forever.
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     for (const char* display : {"", ":4711"}) {
         SCOPED_TRACE(display);
@@ -82,7 +82,7 @@ TEST_F(Screens, ATypedValueSelectsTheRecords) {
     auto user = screen.whenShown("Enter Parameter Values", [] {
         runShell("xdotool key x Return");
         closeComplaint();
-        // The character at fault is selected.
+        // The wrong character is selected, so that typing replaces it.
         runShell("xdotool key 7 Return");
     });
     EXPECT_THAT(printedRows(report), testing::UnorderedElementsAreArray(sqlRows(
@@ -90,7 +90,7 @@ TEST_F(Screens, ATypedValueSelectsTheRecords) {
     user.get();
 }
 
-// The model hears of what the program's own menu selects.
+// The dialog program has a context menu of its own, so it must tell the library what the menu has selected.
 TEST_F(Screens, AMaskedValueIsReplacedFromTheMenu) {
     const VirtualScreen screen;
     const auto report = newReport({"Orders"});
@@ -98,7 +98,8 @@ TEST_F(Screens, AMaskedValueIsReplacedFromTheMenu) {
     report.ParameterFields().Add("Place", qvStringField).EditMask("AAAA");
     report.RecordSelectionFormula("{?Place} = \"Oslo\"");
     auto user = screen.whenShown("Enter Parameter Values", [] {
-        // The menu knows only letters that have come back from the model, as these have before it complains.
+        // The message shows that the library has sent the letters back to the dialog: only then can the menu
+        // select them.
         runShell("xdotool key R o m Return");
         closeComplaint();
         runShell("xdotool key Menu");
@@ -111,8 +112,8 @@ TEST_F(Screens, AMaskedValueIsReplacedFromTheMenu) {
     user.get();
 }
 
-// The user is writing elsewhere, and some desktops give each new window the keyboard.
-TEST_F(Screens, AProgressWindowTakesNoLetters) {
+// Some desktops give each new window the keyboard, so keys meant for another program could cancel the export.
+TEST_F(Screens, AProgressWindowDoesNotTakeTheKeyboard) {
     const VirtualScreen screen;
     const auto report = ordersByProduct().DisplayProgressDialog(true);
     bool isWritten = false;
@@ -135,7 +136,7 @@ TEST_F(Screens, AFolderIsChosen) {
     user.get();
 }
 
-TEST_F(Screens, AFileGetsItsExtensionAlsoAfterADot) {
+TEST_F(Screens, AFileNameThatContainsADotGetsItsExtension) {
     const VirtualScreen screen;
     for (const auto& [typed, name] : {std::pair("May 12.2025", "May 12.2025.pdf"), {"May.PDF", "May.PDF"}}) {
         auto user = screen.whenShown("Which File", [typed] {
@@ -151,14 +152,14 @@ TEST_F(Screens, AFileGetsItsExtensionAlsoAfterADot) {
     }
 }
 
-TEST_F(Screens, TheHostOutlivesTheProgram) {
+TEST_F(Screens, TheHostOutlivesTheDialogProgram) {
     const VirtualScreen screen;
     const auto asking = ordersOfACustomer();
     auto killer = screen.whenShown("Enter Parameter Values", VirtualScreen::killProgram);
     EXPECT_EQ(failureOf([&] { exportTo(asking, pdf); }).result, resultOfError(14597));
     killer.get();
 
-    // Another one dies while the report is being formatted.
+    // Kills the next dialog program while the report is being formatted.
     VirtualScreen::startProgram();
     const auto report = ordersByProduct().DisplayProgressDialog(true);
     bool isKilled = false;

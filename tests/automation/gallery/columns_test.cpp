@@ -1,4 +1,4 @@
-// In which columns tables have what stands above, below and beside each other on paper.
+// The columns of exported tables for texts and values that are above, below or beside each other on pages.
 #include <map>
 #include <sstream>
 
@@ -51,15 +51,16 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
     struct Object {
         const char* area;
         int left, top, width;
-        std::string text;  // or a digit for a column of the table, or "=" and a field
+        std::string text;  // a label, the digit of a column such as C1, or "=" and a field
     };
     struct Design {
         std::vector<Object> objects;
         const char* rows;
-        const char* rowsOfPages;  // which have each line of the details
+        const char* rowsOfPages;  // for tab-separated text, where each line of a section is a row
     };
     const Design designs[]{
-        // The group's name covers the figures below it, but has a heading of its own.
+        // The group's name lies above the figures of other columns, but has a heading and so a column of its
+        // own.
         {{{"PH", 0, 0, 900, "Kind"},
           {"PH", 1000, 0, 900, "One"},
           {"PH", 2000, 0, 900, "Two"},
@@ -68,7 +69,8 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 2000, 0, 900, "2"}},
          "Kind|One|Two / 0 / |101|102",
          "Kind|One|Two / 0 / |101|102"},
-        // Without one, it begins in the first column, though it ends nearer to the second.
+        // Without a heading, the group's name begins in the first column, though its end is nearer to the
+        // second.
         {{{"GH1", 0, 0, 2000, "=GroupName ({Lines.Kind})"},
           {"D", 300, 0, 900, "1"},
           {"D", 1300, 0, 900, "2"}},
@@ -91,7 +93,7 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 1000, 300, 900, "3"}},
          "List / One|Two / ||Three / 101|102|103",
          "List / One|Two / |Three / 101|102 / |103"},
-        // The fullest headings name the first line of the record.
+        // The header line with the most texts contains the headings for the first line of the details.
         {{{"PH", 0, 0, 900, "List"},
           {"PH", 2000, 0, 900, "March"},
           {"PH", 0, 300, 900, "One"},
@@ -105,7 +107,7 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 2000, 300, 900, "6"}},
          "List||||March / One||Two||Three / 101|104|102|105|103|106",
          "List||March / One|Two|Three / 101|102|103 / 104|105|106"},
-        // What stands beside the number of a page is a title, however few headings there are.
+        // A header line with a page number is a title, even if no other line has more texts.
         {{{"PH", 0, 0, 900, "List"},
           {"PH", 1000, 0, 900, "=PageNumber"},
           {"PH", 0, 300, 900, "One"},
@@ -116,7 +118,7 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 1000, 300, 900, "4"}},
          "List||1 / One||Two / 101|103|102|104",
          "List|1 / One|Two / 101|102 / 103|104"},
-        // Formulas make headings, too.
+        // The heading of a column can be a formula.
         {{{"PH", 0, 0, 900, "One"},
           {"PH", 1000, 0, 900, "={@Heading}"},
           {"D", 0, 0, 900, "1"},
@@ -124,7 +126,8 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 0, 300, 900, "3"}},
          "One||Two / 101|103|102",
          "One|Two / 101|102 / 103"},
-        // One that only counts shows nothing, and takes no heading and no value from their column.
+        // A formula that only counts has an empty text, so it must not push the heading and the value in the
+        // same place out of their column.
         {{{"PH", 0, 0, 900, "={@Count}"},
           {"PH", 0, 0, 900, "One"},
           {"PH", 1000, 0, 900, "Two"},
@@ -133,14 +136,15 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 1000, 0, 900, "2"}},
          "One||Two / 101||102",
          "One||Two / 101||102"},
-        // Whatever else shares a place keeps its order.
+        // Objects in the same place keep the order in which they were added.
         {{{"PH", 0, 0, 900, "One"},
           {"D", 0, 0, 900, "={@Amount}"},
           {"D", 0, 0, 900, "1"},
           {"D", 0, 0, 900, "Each"}},
          "One / 5|101|Each",
          "One / 5|101|Each"},
-        // A heading makes a column for the wide total below it, and leaves one to the label beside that.
+        // The wide total gets the column of the heading "Two", which covers most of it, and the label "Most"
+        // the next.
         {{{"PH", 1000, 0, 500, "One"},
           {"PH", 1600, 0, 1900, "Two"},
           {"PH", 3600, 0, 900, "Three"},
@@ -151,11 +155,12 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"RF", 700, 0, 900, "1"}},
          "|One|Two|Three / ||101|Most|102 / 101 / |101",
          "|One|Two|Three / ||101|Most|102 / 101 / |101"},
-        // A figure that is as wide as an amount and its unit.
+        // The total is as wide as the amount and its unit together, but belongs in the amount's column.
         {{{"D", 0, 0, 900, "1"}, {"D", 900, 0, 500, "EUR"}, {"RF", 0, 0, 1400, "={@Amount}"}},
          "101|EUR / 5",
          "101|EUR / 5"},
-        // The same label twice in a footer, one below the other.
+        // Both lines of the footer have the same label. In the second line, it must leave its column to the
+        // total.
         {{{"D", 0, 0, 900, "1"},
           {"D", 3000, 0, 900, "2"},
           {"RF", 0, 0, 900, "1"},

@@ -1,9 +1,10 @@
-// Reports as a new user makes them, with little set.
+// Sample reports as a new user makes them, with mostly default settings.
 #include "automation/gallery/gallery.h"
 
 namespace varnock {
 
-// One section over several pages. Its lines overlap by a twip, as texts of ten points do every 222.
+// Makes a report whose only section fills several pages. Its texts are 222 twips apart, but 223 high, so they
+// overlap.
 host::Report Gallery::checkList() const {
     const auto report = newReport({"Customers"});
     report.RecordSelectionFormula("{Customers.Id} = 1");
@@ -27,7 +28,7 @@ host::Report Gallery::framedLabels() const {
     return report;
 }
 
-// The address has four lines; what stands beside it begins with its first one.
+// Makes letters with an address of four lines and a reference beside its first line.
 host::Report Gallery::letters() const {
     const auto report = newReport({"Customers"});
     report.RecordSelectionFormula("{Customers.Id} <= 2");

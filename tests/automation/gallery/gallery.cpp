@@ -74,7 +74,7 @@ void join(Report report, DatabaseFieldDefinition from, int fromTable, DatabaseFi
                                   qvLTLookupParallel, false, 0);
 }
 
-// A bitmap file of 96 by 96 pixels: a ring.
+// Returns a bitmap file that shows a ring, 96 pixels wide.
 std::string logoFile() {
     constexpr DWORD side = 96, headers = 54, bytes = side * side * 3;
     std::string file = "BM";
@@ -88,7 +88,7 @@ std::string logoFile() {
     return file;
 }
 
-// As the pages show an amount.
+// Returns the SQL that writes an amount as the pages show it.
 std::string money(const std::string& value) {
     return "printf('%,d.%02d', round(100 * (" + value + ")) / 100, round(100 * (" + value + ")) % 100)";
 }
@@ -150,7 +150,7 @@ Report Gallery::invoices() const {
 Report Gallery::labels() const {
     const auto report = newReport({"Customers"});
     sortBy(report, columnOf(report, "Id"));
-    // Labels come from report files alone: no member makes them.
+    // Changes the model directly, because no member makes labels: they come from report files alone.
     RDReportDefinition& definition = *dynamic_cast<HostedReport&>(*report.as<IReport>()).reportDefinition();
     definition.reportKind = ReportKind::label;
     DetailColumnLayout& layout = definition.detailColumnLayout;

@@ -1,4 +1,4 @@
-// Reports as people write them, each with what SQL says that it must show.
+// Sample reports as people design them, each with an SQL query for the rows that it must show.
 #pragma once
 
 #include "support/host_report.h"
@@ -10,7 +10,7 @@ public:
     struct Sample {
         const char* name;
         host::Report (Gallery::*make)() const;
-        // Rows of the pages, in their order; others may stand between them.
+        // the query for the expected rows, in the order of the pages, which may have other rows between them
         std::string rows;
         int pages;
 

@@ -1,4 +1,4 @@
--- What the reports of the gallery need beside the tables of the demo.
+-- Tables that the sample reports need in addition to those of the demo.
 CREATE TABLE Notes (Product VARCHAR(40), Note TEXT);
 INSERT INTO Notes SELECT DISTINCT Product,
     'Packed at the source and shipped in sealed crates.' ||

@@ -1,4 +1,4 @@
-// With GALLERY=<folder> the files stay there, to be looked at.
+// Checks the exports of all sample reports against SQL. GALLERY=<folder> keeps the files for you to look at.
 #include "automation/gallery/gallery.h"
 
 #include <ranges>
@@ -6,7 +6,7 @@
 namespace varnock {
 namespace {
 
-// poppler puts the marks of their direction around texts that run from the right.
+// Removes the direction marks that poppler puts around right-to-left text.
 std::string withoutDirectionMarks(std::string text) {
     for (const char* mark : {"\u202A", "\u202B", "\u202C"}) {
         for (std::size_t at; (at = text.find(mark)) != text.npos;) text.erase(at, std::strlen(mark));
@@ -57,7 +57,8 @@ TEST_P(GallerySample, TakesItsDataIntoAnExportedReportFileWithoutAQuestion) {
     EXPECT_EQ(printedRows(application.OpenReport(folder.path("copy.rpt"))), rows);
 }
 
-// Each reader prints the texts of a file; those of the sheet show numbers as the report would.
+// Each Python reader prints the texts of an exported file. The one for workbooks formats numbers as the
+// report does.
 TEST_P(GallerySample, HasTheSameValuesInTheOtherFormats) {
     const std::pair<host::QVExportFormatType, const char*> readers[] = {
         {host::qvEFTText, "print(open(path).read())"},
@@ -81,7 +82,7 @@ for row in xlrd.open_workbook(path).sheet_by_index(0).get_rows():
         folder.write("reader.py", "path = '" + folder.path("out") + "'\n" + script);
         const std::string text = runShell("/usr/bin/python3 -X utf8 " + folder.path("reader.py"));
         for (const std::string& row : expected) {
-            // Formats of records have no pages to count.
+            // Exports of records have no page numbers.
             if (row.starts_with("Page ")) continue;
             for (const auto cell : std::views::split(row, '|'))
                 ASSERT_THAT(text, testing::HasSubstr(std::string(cell.begin(), cell.end()))) << format;

@@ -1,4 +1,4 @@
-// The gallery's files altered, the disk full, and the same work again and again.
+// Damaged report files, a full disk, several threads at once, and many repetitions.
 #include <chrono>
 #include <iostream>
 #include <random>
@@ -51,7 +51,7 @@ protected:
     }
     ~Mishaps() override { unsetenv("TMPDIR"); }
 
-    // With their data.
+    // Saves all sample reports with their data, and returns the names of the files.
     std::vector<std::string> savedSamples() const {
         std::vector<std::string> files;
         for (const Sample& sample : samples()) {
@@ -67,7 +67,8 @@ protected:
     std::string temporaries = folder.path("temporaries");
 };
 
-// A longer run: FIRST_SEED=1000 SEEDS=20000 [MORE_FILES=<folder>] automation_tests --gtest_filter='*Altered*'
+// For a longer run: FIRST_SEED=1000 SEEDS=20000 [MORE_FILES=<folder>] automation_tests
+// --gtest_filter='*Altered*'
 TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
     std::vector<std::string> files = savedSamples();
     if (const char* const more = std::getenv("MORE_FILES")) {
@@ -104,7 +105,8 @@ TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
     EXPECT_EQ(entriesOf(temporaries), 0);
 }
 
-// Those that fuzzers begin with, or once failed on. The sanitizer tells of what goes wrong unseen.
+// The fuzzers start from these files, some of which once failed. The sanitizer also finds their hidden memory
+// errors.
 TEST_F(Mishaps, TheKeptFilesOfTheFuzzersHavePages) {
     for (const auto& file : std::filesystem::directory_iterator(PROJECT_SOURCES "/tests/fuzzers/reports")) {
         std::filesystem::remove(pdf);
@@ -161,7 +163,8 @@ TEST_F(Mishaps, ThreadsThatOpenTheSameFilesAtOnceGetTheSamePages) {
     EXPECT_THAT(texts, testing::Each(texts[0]));
 }
 
-// The sanitizer tells of memory. A longer run: ROUNDS=1000.
+// Counts open files, threads and temporary files. Memory leaks are found by the sanitizer. For a longer run:
+// ROUNDS=1000.
 TEST_F(Mishaps, RoundsOfOpeningAndExportingLeaveNothingBehind) {
     const std::vector<std::string> files = savedSamples();
     const auto left = [&] {

@@ -1,4 +1,4 @@
-// How letters, values and long texts look in a workbook, and a letter as separated values.
+// Workbooks and separated values: their rows and columns, and the look of their cells.
 #include "support/host_report.h"
 
 namespace varnock {
@@ -12,7 +12,8 @@ protected:
         addText(top, "Orders", 0, 0).TextColor(0xFFFFFF);
         top.BackColor(0x804000);
 
-        // Each line begins a little above the end of the one before.
+        // The lines of the header overlap a little, because their texts are 223 twips high, but only 200
+        // apart.
         const auto header = sectionOf(report, "PH");
         addText(header, "Harbour Lane 5\nPortsmouth", 0, 0).Height(600);
         addText(header, "Invoice", 5200, 0);
@@ -29,7 +30,7 @@ protected:
                               "If {Orders.Id} = 10002 Then Color(255, 255, 0) Else DefaultAttribute");
         report.RecordSelectionFormula("{Orders.Id} < 10004");
 
-        // What ends together with a tall text is beside it.
+        // These texts end at the same height, so they belong in the same row.
         const auto end = sectionOf(report, "RF");
         addText(end, "Thank you", 0, 0).Height(1000);
         addText(end, "Page 1", 2600, 777);
@@ -95,7 +96,7 @@ while at < len(data):
               "-|-|-|-|Thank you\n"
               "one page wide\nmargin 1.0\nmargin 0.5\npaper 9 100 1 1 0 0\n");
 
-    // Several pages wide.
+    // A wide cross-tab takes several pages, so the sheet must no longer be fitted to the width of one.
     report.RecordSelectionFormula("{Orders.Id} < 10040");
     const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
     crossTab.ColumnGroups().Add("{Orders.Id}");
@@ -127,7 +128,7 @@ class SheetCells : public HostTest {
 protected:
     SheetCells() { report.RecordSelectionFormula("{Orders.Id} = 10001"); }
 
-    // Beside the former one.
+    // Adds a field with this formula to the details, to the right of the one added before.
     host::FieldObject add(const std::string& formula, int width = 1400) {
         const std::string name = "F" + std::to_string(left_);
         report.FormulaFields().Add(name, formula);
@@ -160,11 +161,12 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
             .CurrencyPositionType(position);
     }
     add("-5").CurrencySymbol("€").CurrencySymbolType(host::qvCSTFixedSymbol);
-    // A price in full, a share that a spreadsheet can reckon with, and truths that it can count.
+    // Cells contain unrounded numbers, percentages as fractions and Booleans as 1 or 0, so that spreadsheets
+    // can calculate with them.
     add("0.007");
     add("348.1506").DecimalPlaces(3);
     add("348.1506").RoundingType(host::qvRoundToTenth);
-    // What a sheet can't round by itself.
+    // No number format of a spreadsheet rounds to hundreds, so the cell contains the rounded value.
     add("-12345.67").RoundingType(host::qvRoundToHundred);
     add("31.66")
         .CurrencySymbol(" %")
@@ -223,7 +225,8 @@ TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
     addTime().HourType(host::qvNoHour);
     addInOrder("qvDateOnly");
     addInOrder("qvTimeOnly").SecondType(host::qvNumericNoSecond);
-    // These two would show a month as minutes, or minutes as a month.
+    // In number formats, "m" means minutes after an hour, and else the month. These two fields would be
+    // misread, so they become texts.
     addInOrder("qvTimeThenDate")
         .TimeBase(host::qv24Hour)
         .MinuteType(host::qvNoMinute)
@@ -243,11 +246,11 @@ TEST_F(SheetCells, HaveRoomForTheLinesOfTheirTexts) {
         sectionOf(report, "PH").AddTextObject("A title that is wider than the first column", 0, 0);
     title.Width(8000).ConditionFormula(host::qvEnableCanGrowConditionFormulaType, "True");
     add("'Ann' + Chr(13) + 'Europe' + Chr(13) + Chr(10) + 'West'").Height(800);
-    // Two words have room beside each other.
+    // Each line has room for two words, so this text needs six lines.
     add("Trim(ReplicateString('WOMAN ', 12))", 2000)
         .ConditionFormula(host::qvEnableCanGrowConditionFormulaType, "True");
     add("'This field is one line high'");
-    // Three lines, as not all spreadsheets would end one behind the slash.
+    // The row has room for three lines, because not all spreadsheets break a line after a slash.
     sectionOf(report, "RF").AddTextObject("Go AAAA/BBBB CC", 0, 0).Width(1400).Height(500);
     EXPECT_EQ(read(R"(
 for row in range(sheet.nrows):
@@ -265,7 +268,7 @@ TEST_F(SheetCells, AreAlignedAndBrokenAsOnPagesWhereverTheyStand) {
     add("CDate(2025, 3, 7)");
     add("'Below'", 4000);
     add("'عسل'", 6000);
-    // In the details all stands in one row, and this in its last column.
+    // All objects of the details share one row, so this text gets a column beside the date that is above it.
     const auto below =
         sectionOf(report, "D").AddTextObject("One, two, three, four, five, six, seven", 0, 400);
     below.Width(1400).Height(800).HorAlignment(host::qvJustified);
@@ -322,7 +325,7 @@ for row in sheet.get_rows():
               "0 0 0 0 (0, 0, 0)\n0 0 1 6 (255, 0, 0)\n");
 }
 
-TEST_F(SheetCells, BehindTheTableHaveTheColourAroundThemWhereAWordIsHidden) {
+TEST_F(SheetCells, OfSuppressedTextsKeepTheColourOfTheBoxAroundThem) {
     add("1");
     const auto header = sectionOf(report, "PH");
     header.AddBoxObject(1500, 0, 7000, 300).FillColor(0x0000FF);
@@ -345,7 +348,7 @@ TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
     footer.AddTextObject("Total of", 0, 0).Width(600);
     footer.AddFieldObject(report.GroupNameFields()[1], 600, 0).Width(800);
     footer.AddSummaryFieldObject("{Orders.Quantity}", host::qvSTSum, 1400, 0).Width(1400);
-    // Beside all columns.
+    // This total is to the right of all columns of the details.
     footer.AddSummaryFieldObject("Sum({Orders.Quantity}, {Orders.Product})", host::qvSTDPercentage, 4200, 0,
                                  0);
     sectionOf(report, "PF").AddTextObject("Page", 0, 0).Width(300);
@@ -364,7 +367,7 @@ TEST_F(SheetCells, OfTotalsStandBelowTheirValues) {
     EXPECT_THAT(folder.read("out"),
                 testing::HasSubstr("Total\tWildflower honey, 6 kg\t21.00\t\t100.00%\r\n"));
 
-    // Details that nobody sees have no columns.
+    // Hidden details have no columns.
     report.Areas().Item("D").HideForDrillDown(true);
     EXPECT_EQ(read(columns), "0 0 1 0\n1 1 2 2\n1 2 0 0\n");
 }
@@ -379,8 +382,8 @@ TEST_F(SheetCells, AreAsWideAsTheObjectsOfTheNamedArea) {
               "599 1399 1999\n");
 }
 
-// And not as the word beside the report's own total.
-TEST_F(SheetCells, AreAsWideAsTheNamesOfGroupsWhereNobodySeesAnyDetails) {
+// The first column must not get the width of the short label beside the report's total.
+TEST_F(SheetCells, AreAsWideAsGroupNamesWhereTheDetailsAreEmpty) {
     report.AddGroup(0, "{Orders.Product}", host::qvGCAnyValue, host::qvAscendingOrder);
     sectionOf(report, "GF1").AddFieldObject(report.GroupNameFields()[1], 0, 0).Width(4000);
     sectionOf(report, "RF").AddTextObject("All", 0, 0).Width(600);
@@ -414,7 +417,7 @@ TEST_F(SheetCells, OfTheTabularFormAreTheDetailsBelowTheirHeadingsWhereverTheseS
     EXPECT_EQ(read("for row in sheet.get_rows(): print(*(cell.value for cell in row))"),
               "Number Sold \n10001.0 21.0 71.4\n10002.0 37.0 58.75\n");
 
-    // Nobody sees the details.
+    // With hidden details, the totals become the rows of the table.
     const auto footer = sectionOf(report, "GF1");
     footer.AddSummaryFieldObject("{Orders.Id}", host::qvSTMaximum, 0, 0).Width(1400);
     footer.AddSummaryFieldObject("{Orders.Quantity}", host::qvSTSum, 1400, 0).Width(1400);
@@ -452,7 +455,7 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
     EXPECT_EQ(read(script), "['', 'Number', 'Quantity']\n['Wildflower honey, 6 kg', 10001.0, 21.0]\n");
     for (const host::TextObject& heading : {number, quantity}) heading.Suppress(true);
 
-    // A group's name says which table follows.
+    // The group's name stays above the cross-tab, because it says which group the cross-tab is about.
     sectionOf(report, "GF1").Suppress(true);
     const auto ofGroup = sectionOf(report, "GH1").AddCrossTabObject(0, 300);
     ofGroup.RowGroups().Add("{Orders.Id}");
@@ -460,23 +463,23 @@ TEST_F(SheetCells, OfTheTabularFormAreTheTotalsWhereTheDetailsAreEmpty) {
     EXPECT_THAT(read(script),
                 testing::StartsWith("['Wildflower honey, 6 kg', '']\n['', 'Total']\n['10,001.00', 21.0]\n"));
 
-    // Several values are a table of their own.
+    // If group headers have several values with headings, they become the table, in place of the cross-tabs.
     sectionOf(report, "PH").AddTextObject("Product", 0, 0).Width(1400);
     sectionOf(report, "PH").AddTextObject("Sold on", 1400, 0).Width(1400);
     sectionOf(report, "GH1").AddFieldObject("{Orders.Product}", 1400, 0);
     EXPECT_EQ(read(script), "['Product', 'Sold on']\n['Wildflower honey, 6 kg', 'Wildflower honey, 6 kg']\n");
 }
 
-TEST_F(SheetCells, OfTheTabularFormHaveTotalsBesideWhatTheHeadersOfTheirGroupsTell) {
+TEST_F(SheetCells, OfTheTabularFormHaveTotalsBesideTheValuesOfGroupHeaders) {
     report.RecordSelectionFormula("{Orders.Id} < 10003");
     report.AddGroup(0, "{Orders.Ordered}", host::qvGCMonthly, host::qvAscendingOrder);
     report.ExportOptions().ExcelUseTabularFormat(true);
     sectionOf(report, "GF1").AddSummaryFieldObject("{Orders.Quantity}", host::qvSTSum, 6000, 0);
-    // Of the first record.
+    // The group's header shows the product of its first record.
     sectionOf(report, "GH1").AddFieldObject("{Orders.Product}", 0, 0);
     const std::string script = "for row in sheet.get_rows(): print([cell.value for cell in row])";
     EXPECT_EQ(read(script), "['Wildflower honey, 6 kg', 58.0]\n");
-    // Headings beside it are those of the totals.
+    // A text above the total is its heading, so the table consists of the totals alone.
     sectionOf(report, "GH1").AddTextObject("Sold", 6000, 400);
     EXPECT_EQ(read(script), "['Sold']\n[58.0]\n");
 }
@@ -499,7 +502,8 @@ TEST_F(SheetCells, OfTheTabularFormHaveAllLinesOfTheirHeadings) {
     EXPECT_EQ(read("print(sheet.row_values(0), sheet.nrows)"),
               "['Order', 'One piece\\nQuantity', 'One piece\\nPrice', 'Total'] 2\n");
 
-    // No name of a column has a page number in it.
+    // A text that contains a field, such as a page number, can't be in a heading, and neither can the texts
+    // beside it.
     header.AddTextObject("Page ", 4200, 240).Width(1400).Height(240).FieldElements().Add(5, "{Orders.Id}");
     EXPECT_EQ(read("print(sheet.row_values(0))"), "['', 'Quantity', 'Price', 'Total']\n");
 }
@@ -517,7 +521,7 @@ TEST_F(SheetCells, OfTheTabularFormHaveAHeadingForEachOfTheValuesBelowEachOther)
               "['Id', 'Product', 'Quantity', 'Price', 'CustomerId'] [10001.0, 'Wildflower honey, 6 kg', "
               "21.0, 71.4, 3.0]\n");
 
-    // A title of the whole record isn't the name of its first value.
+    // A title over the whole record isn't the heading of its first value.
     const auto header = sectionOf(report, "PH");
     for (const host::Object heading : header.ReportObjects()) header.DeleteObject(heading);
     header.AddTextObject("Orders", 0, 0).Width(4000);
@@ -538,7 +542,7 @@ TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
     details.AddFieldObject("{Photos.Price}", 2800, 600).Width(1400);
     details.AddFieldObject("{Photos.Price}", 2800, 900).Width(1400);
     details.AddFieldObject("{Photos.Price}", 1400, 0).Width(1400).Suppress(true);
-    // One behind texts has no column.
+    // A picture behind texts has no column.
     details.AddBlobFieldObject("{Photos.Photo}", 0, 0).Width(2800).Height(1400);
     for (const auto& [format, rows] :
          {std::pair(host::qvEFTCommaSeparatedValues, "1,,5.5,5.5\r\n2,,7,7\r\n"),
@@ -548,7 +552,7 @@ TEST_F(HostSheets, LeaveTheColumnOfAPictureEmpty) {
     }
 }
 
-TEST_F(SheetCells, OfSeparatedValuesAreNeverBesideTheHeadings) {
+TEST_F(SheetCells, OfSeparatedValuesStayBelowTheHeadings) {
     for (const char* field : {"1", "2"}) add(field);
     const auto addTexts = [&](const char* section, int count) {
         for (int i = 0; i < count; ++i)
@@ -568,7 +572,7 @@ TEST_F(SheetCells, OfCrossTabsBeginInAColumnForTheirLabelsBelowATitleAndHaveRoom
     const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
     crossTab.RowGroups().Add("{Orders.Product}");
     crossTab.SummaryFields().Add("{Orders.Price}");
-    // In the installed font.
+    // The width of the name depends on the installed font.
     const int name = sectionOf(newReport({}), "D").AddTextObject("Wildflower honey, 6 kg", 0, 0).Width();
     const std::string widths =
         "first, second = (sheet.colinfo_map[column].width * 105 // 256 for column in (0, 1))\n"

@@ -1,4 +1,4 @@
-// The ready-made looks. GALLERY=<folder> keeps them with the other reports of the gallery.
+// The ready-made report styles. GALLERY=<folder> keeps the PDF files for you to look at.
 #include "support/full_report.h"
 
 namespace varnock {
@@ -12,7 +12,8 @@ constexpr const char* styleNames[] = {"standard",     "leading_break",  "trailin
 
 class ReadyMadeStyles : public ModelTest {
 protected:
-    // Long names, a logo where the title comes, a picture beside each record, and two lines of totals.
+    // Makes a report with long names, a logo in the place of the title, a picture beside each record and two
+    // lines of totals.
     Report sales() const {
         const Report report = newReport({"Orders"});
         report.RecordSelectionFormula("{Orders.Id} > 10110").ReportTitle("Sales of the last months");
@@ -36,7 +37,7 @@ protected:
         }
         return report;
     }
-    // Pairs of objects in the same place.
+    // Returns the pairs of objects that overlap.
     static std::vector<std::string> coverings(const Report& report) {
         std::vector<std::string> found;
         for (const auto section : report.Sections()) {
@@ -58,7 +59,7 @@ protected:
     }
 };
 
-TEST_F(ReadyMadeStyles, KeepNamesWholeTotalsBesideTheirLabelsAndAllElseApart) {
+TEST_F(ReadyMadeStyles, KeepNamesWholeAndObjectsApart) {
     const char* const kept = std::getenv("GALLERY");
     runSqlite(database, "UPDATE Orders SET Product = Product || ', first harvest'");
     for (int style = 0; style < std::ssize(styleNames); ++style) {
@@ -79,7 +80,8 @@ TEST_F(ReadyMadeStyles, KeepNamesWholeTotalsBesideTheirLabelsAndAllElseApart) {
     }
 }
 
-// Also where a group's footer has more in its line than a record.
+// A group's footer with more objects in its line than a record must not move the values away from their
+// headings.
 TEST_F(ReadyMadeStyles, HaveHeadingsOverTheirValues) {
     for (int style = 0; style < std::ssize(styleNames); ++style) {
         const Report report = newReport({"Orders"});
@@ -100,8 +102,9 @@ TEST_F(ReadyMadeStyles, HaveHeadingsOverTheirValues) {
     }
 }
 
-// The total is wider than its column, so that it covers the beginning of the next one at first.
-TEST_F(ReadyMadeStyles, StandStillWhenTheyAreTakenAgain) {
+// The total is wider than its column and at first covers the next one. Only the first time may the style move
+// it.
+TEST_F(ReadyMadeStyles, ChangeNothingWhenAppliedAgain) {
     for (int style = 0; style < std::ssize(styleNames); ++style) {
         const Report report = newReport({"Orders"});
         report.AddGroup(0, "{Orders.Product}", qvGCAnyValue, qvAscendingOrder);
