@@ -1,5 +1,4 @@
-// A host that hears of a change, or is asked in the middle of one, answers with another: that one is made as
-// well, or refused.
+// Hosts that respond to a change with another one, which must be made as well or refused.
 #include "support/change_listener.h"
 #include "support/full_report.h"
 #include "support/host_rows.h"
@@ -13,7 +12,7 @@ class AnsweredChanges : public ModelTest {
 protected:
     using Change = std::function<void(Report)>;
 
-    // Saved before its tables lost columns, so that it has to follow them.
+    // Saves a report, then renames columns that it uses, so that the tests have fields to map.
     AnsweredChanges() {
         const auto made = newReport({"Customers", "Orders"});
         linkTables(made);
@@ -104,7 +103,7 @@ TEST_F(AnsweredChanges, LeaveASoundReport) {
     }
 }
 
-TEST_F(AnsweredChanges, AreMadeAlongWithThoseOfAHostThatMapsFields) {
+TEST_F(AnsweredChanges, AreAlsoMadeWhileAHostMapsFields) {
     const Change changes[] = {
         [](Report of) { of.Database().Verify(); },
         [&](Report of) { lastTableOf(of).SetTableLocation(other, "Sales", ""); },

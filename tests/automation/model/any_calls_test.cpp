@@ -1,4 +1,4 @@
-// Hosts that change, add and delete whatever they get hold of, while the report runs in between.
+// Random calls that change, add and delete parts of a report between its runs.
 #include <fstream>
 #include <iostream>
 #include <random>
@@ -21,17 +21,19 @@ class AnyCalls : public MemberSweep {
     void tell(const std::string& what) const {
         if (tells) std::cerr << what << std::endl;
     }
-    // Many calls are refused.
+    // Makes the call and only prints its error, because many random calls are refused.
     void attempt(const std::string& what, const std::function<void()>& call) {
         tell(what);
         const std::string refusal = failureOf(call).text;
         if (!refusal.empty()) tell("    " + refusal);
     }
 
-    // Of the report or its subreport as they are, or of a part from earlier, which may be gone.
+    // Calls a random member of the report, of its subreport, or of a part found earlier, which may no longer
+    // exist.
     void callAny() {
         if (held_.empty() || !oneIn(3)) {
-            // With another database, little else would run.
+            // Rarely chooses the tables, parameters and the like: with a random database, hardly any run
+            // would succeed.
             const Route& route = any(oneIn(10) ? surroundings : routes);
             held_.emplace_back(&route, route.follow(oneIn(5) ? report.OpenSubreport("Others") : report));
         }
@@ -39,7 +41,7 @@ class AnyCalls : public MemberSweep {
             any(std::span(held_).last(std::min<std::size_t>(held_.size(), oneIn(3) ? 99 : 1)));
         const MemberDescription& member = any(route->interface->members);
         std::string what = route->nameOf(member);
-        // These have their turn below, and nothing is printed.
+        // Leaves out members that `walk` calls itself, and those that print.
         static const std::set<std::string> others{"IReport.Save",        "IReport.SaveAs",
                                                   "IReport.PrintOut",    "IReport.PrintOutEx",
                                                   "IReport.GetNextRows", "IReport.Export"};
@@ -47,7 +49,7 @@ class AnyCalls : public MemberSweep {
         std::vector<Variant> arguments;
         for (const ParameterDescription& parameter : member.parameters) {
             const std::vector<Variant> candidates = candidatesFor(parameter);
-            // Lengths of miles would fill pages without end.
+            // Passes only moderate values in events, because enormous lengths would make pages without end.
             arguments.push_back(isInEvent_ || oneIn(2) ? candidates.front() : any(candidates));
             what += ' ' + Answer{S_OK, arguments.back()}.shown().substr(0, 40);
         }
@@ -116,7 +118,7 @@ protected:
         tell("the end");
         listening_.reset();
         const auto printed = [&](const Report& which) {
-            // A file has no export options, so only one of the two reports may have a range of pages.
+            // Exports all pages, because a range that a random call has set isn't saved with the report.
             which.ExportOptions().PDFExportAllPages(true);
             std::string text;
             const std::string failure = failureOf([&] {
@@ -128,7 +130,7 @@ protected:
         Report again = nullptr;
         EXPECT_EQ(failureOf([&] { again = reopened(report); }).text, "") << "seed " << seed;
         const auto before = printed(report), after = printed(again);
-        // Without its database, the report has nothing, but the file the records that were read before.
+        // If the report has lost its database, it can't be printed, but the saved one still has its records.
         const bool isLost = before.first.starts_with("Query Engine Error");
         EXPECT_EQ(isLost ? before.first : after.first, before.first) << "seed " << seed;
         if (after.first == before.first && after.second != before.second) {
@@ -146,19 +148,21 @@ protected:
     std::vector<Route> surroundings;
 };
 
-// Some always. CALLS_SEEDS="1000 50" tries those from 1000 to 1049, and tells of each call before it is made.
+// Tries ten seeds. CALLS_SEEDS="1000 50" tries those from 1000 to 1049, and prints each call before it is
+// made.
 TEST_F(AnyCalls, InAnyOrderLeaveAReportThatCanBeSavedAndOpened) {
     unsigned first = 1, count = 10;
     if (const char* const seeds = std::getenv("CALLS_SEEDS")) {
         std::istringstream(seeds) >> first >> count;
         tells = true;
     }
-    // Footers run when a walk over rows leaves their group.
+    // Adds totals to the groups' footers, which also run when `GetNextRows` leaves a group.
     addFormula(report, "Share", "Sum({@Amount}, {Orders.Ordered}, 'annually') / Sum({@Amount})");
     show(report, "GF1", {"{@Share}"});
     report.AddGroup(-1, columnOf(report, "Region"), qvGCAnyValue, qvAscendingOrder);
     show(report, "GF2", {"{@Share}"});
-    // Once opened, the parameter has no value, and would leave no records.
+    // Selects records without the parameter, which has no value in an opened report and so would leave no
+    // records.
     report.RecordSelectionFormula("{Orders.Quantity} > 1");
     report.ReportAlerts().Add("Many", "A large order", true, "{Orders.Quantity} > 5");
     report.Save(file);

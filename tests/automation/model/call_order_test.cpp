@@ -1,4 +1,4 @@
-// What a host says before it can take effect, and while the report is at something else.
+// Calls whose order must not matter, calls that must change nothing, and calls during a change.
 #include "platform/locale/locale_settings.h"
 #include "support/change_listener.h"
 #include "support/ledger_report.h"
@@ -10,7 +10,7 @@ using namespace host;
 
 class HostCalls : public LedgerTest {};
 
-TEST_F(HostCalls, CountInEitherOrder) {
+TEST_F(HostCalls, HaveTheSameEffectInEitherOrder) {
     const auto total = [&] { return report.RunningTotalFields()["Most"]; };
     const auto chart = [&] { return objectOf<GraphObject>(report, "RH", 1); };
     const auto number = [&] { return report.ParameterFields()["Number"]; };
@@ -110,7 +110,7 @@ TEST_F(HostCallsInGermany, GiveAmountsACurrencyThatOtherUsersSeeToo) {
     addFormula(report, "Costs", "CCur(10)");
     for (const char* field : {"{@Loss}", "{@Costs}"})
         put("RF", field).Width(3000).CurrencySymbolType(qvCSTFloatingSymbol).CurrencySymbol("€");
-    // The user has two, too.
+    // Sets the number of decimals that the user's locale has anyway. Other users must see it, too.
     put("RF", "{@Costs}").Width(3000).DecimalPlaces(2);
     areaOf(report, "D").Suppress(true);
     const Rows before = printedRows(report);
@@ -121,8 +121,8 @@ TEST_F(HostCallsInGermany, GiveAmountsACurrencyThatOtherUsersSeeToo) {
     }
 }
 
-// A Swede finds "Ö" behind "Z".
-TEST_F(HostCallsInGermany, ChangeSavedGroupsThatOtherUsersSortOtherwise) {
+// Swedish sorts "Ö" after "Z", and German before it, so the saved groups are in the wrong order for a Swede.
+TEST_F(HostCallsInGermany, SaveGroupsThatAreSortedAgainForAnotherLocale) {
     runSqlite(database,
               "CREATE TABLE Shelf (Name VARCHAR(9), Pieces INTEGER);"
               "INSERT INTO Shelf VALUES ('Zucker', 1), ('Öl', 20), ('Äpfel', 300), ('Nudeln', 4000)");
@@ -139,7 +139,7 @@ TEST_F(HostCallsInGermany, ChangeSavedGroupsThatOtherUsersSortOtherwise) {
     EXPECT_THAT(printedRows(report), testing::ElementsAre("Nudeln4000", "Zucker1", "Äpfel300", "Öl20"));
 }
 
-TEST_F(HostCalls, KeepALimitOfGroupsUntilItsOrderComes) {
+TEST_F(HostCalls, KeepALimitOfGroupsUntilTheirOrderIsSet) {
     report.AddGroup(0, "{L.Region}", qvGCAnyValue, qvAscendingOrder);
     areaOf(report, "D").Suppress(true);
     put("GF1", "{L.Region}");

@@ -1,4 +1,4 @@
-// What a host changes in a report that has already been printed.
+// Changes that a host makes to a report that has already been printed.
 #include "support/ledger_report.h"
 
 namespace varnock {
@@ -10,14 +10,14 @@ class ChangedReport : public LedgerTest {
 protected:
     static constexpr const char* amounts = "Sum({L.Amount}, {L.Region})";
 
-    // Now, and once it is saved and opened.
+    // Checks what the report prints, now and after it has been saved and reopened.
     void expectPrinted(testing::Matcher<Rows> expected) {
         EXPECT_THAT(printedRows(report), expected);
         EXPECT_THAT(printedRows(reopened(report)), expected) << "once opened";
     }
 };
 
-TEST_F(ChangedReport, HasNoPagesOfListenersThatCameOrWent) {
+TEST_F(ChangedReport, HasNewPagesWhenFormatHandlersComeOrGo) {
     const auto details = sectionOf(report, "D");
     const auto id = put("D", "{L.Id}").DecimalPlaces(0);
     details.Height(600);
@@ -28,7 +28,7 @@ TEST_F(ChangedReport, HasNoPagesOfListenersThatCameOrWent) {
         EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L WHERE Id % 3 = 0 ORDER BY Id"));
     }
     EXPECT_EQ(printedRows(report), all);
-    // Nor those from before the handler has come to another answer.
+    // A handler may decide differently in each run, so the pages of an earlier run must not be shown again.
     int least = 0;
     sectionOf(report, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 0, 0);
     const auto listener = details.format([&] { details.Suppress(id.Value().as<int>() < least); });
@@ -47,7 +47,7 @@ TEST_F(ChangedReport, KeepsTheValuesOfAParameterThatNothingUsesForAWhile) {
     put("D", "{L.Id}").DecimalPlaces(0);
     report.RecordSelectionFormula("{L.Id} = {?Chosen}");
     chosen.AddCurrentValue(3).AddCurrentValue(5);
-    // Whatever brings the run in line with the report meanwhile.
+    // Steps that bring the last run up to date while nothing uses the parameter.
     const std::function<void()> pastimes[] = {
         [] {}, [&] { reopened(report); }, [&] { printedRows(report); },
         [&] { addSubreport(report, "RF", "Others").Links().Add("{L.Id}", "{Orders.Id}"), reopened(report); }};
@@ -70,7 +70,8 @@ TEST_F(ChangedReport, AsksAgainForAPasswordSinceItsFileHasNone) {
 
     const Report opened = reopened(report);
     EXPECT_EQ(folder.read("1.rpt").find(std::string("h\0u\0s\0h", 7)), std::string::npos);
-    // Most texts of a file are scrambled, so a report of its own tells whether they hold the value.
+    // Most texts in files are scrambled, so only a reopened report shows whether its file contains the
+    // password.
     EXPECT_FALSE(reopened(report).ParameterFields()["Key"].EditMask("").IsCurrentValueSet());
     EXPECT_EQ(printedRows(opened), expected);
     opened.EnableParameterPrompting(true);
@@ -105,7 +106,7 @@ TEST_F(ChangedReport, KeepsItsRecordsWhileAParameterComesAndGoes) {
     EXPECT_EQ(printedRows(report), all);
     least.SetCurrentValue(0);
     EXPECT_EQ(printedRows(report), all);
-    // Records may have been read for the former value.
+    // The parameter has a new value, so the records must be read again, but the database is gone.
     leaveOut("{?Least} > 0");
     EXPECT_THROW(printedRows(report), Error);
 }
@@ -171,13 +172,13 @@ TEST_F(ChangedReport, KeepsThePageBreaksOfAnAreaWhileASectionComesAndGoes) {
     EXPECT_EQ(pages(report), divided);
 }
 
-TEST_F(ChangedReport, BreaksPagesAsItsAreaAndItsOnlySectionBothSay) {
+TEST_F(ChangedReport, SharesPageBreaksBetweenAnAreaAndItsOnlySection) {
     put("D", "{L.Id}").DecimalPlaces(0);
     report.RecordSelectionFormula("{L.Id} < 5");
     constexpr auto breaks = qvSectionAreaEnableNewPageAfterConditionFormulaType;
     const char* const afterSecond = "{L.Id} = 2";
     using Step = std::function<void(Section, Area)>;
-    // Each stands on those before it.
+    // Each step changes the report that the steps before it have left.
     const std::tuple<Step, int, bool> steps[] = {
         {[](Section section, Area) { section.NewPageAfter(true); }, 4, true},
         {[&](Section section, Area) { section.ConditionFormula(breaks, afterSecond); }, 2, true},
@@ -211,7 +212,7 @@ TEST_F(ChangedReport, HasNoRecordsLeftOfTheLinksOfARemovedTable) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM L ORDER BY Id"));
 }
 
-// What nothing shows needs its table, too.
+// A summary or running total needs its table even if no object shows it.
 TEST_F(ChangedReport, KeepsItsRecordsWhenATableCannotBeDeleted) {
     const std::function<void()> uses[] = {
         [&] { report.SummaryFields().Add(0, "{Orders.Quantity}", qvSTSum); },
@@ -228,7 +229,7 @@ TEST_F(ChangedReport, KeepsItsRecordsWhenATableCannotBeDeleted) {
     }
 }
 
-// The footer and the formula share one summary until it becomes another.
+// The footer and the formula share one summary. Changing it in the footer must not change the formula.
 TEST_F(ChangedReport, KeepsTheTotalsThatItsFormulasName) {
     groupBy({"Region"});
     addFormula(report, "Named", amounts);
@@ -247,7 +248,7 @@ TEST_F(ChangedReport, KeepsTheTotalsThatItsFormulasName) {
     expectBeside("max(Weight)");
 }
 
-TEST_F(ChangedReport, HasNoTotalThatItsRecordsAloneRemember) {
+TEST_F(ChangedReport, LosesATotalWithTheObjectThatShowedIt) {
     const Section footer = sectionOf(report, "RF");
     const auto total = footer.AddSummaryFieldObject("{L.Amount}", qvSTSum, 0, 0);
     EXPECT_EQ(printedRows(report).size(), 1u);
@@ -258,7 +259,7 @@ TEST_F(ChangedReport, HasNoTotalThatItsRecordsAloneRemember) {
 TEST_F(ChangedReport, ShowsTheDecimalsOfATotalThatWasACount) {
     groupBy({"Region"});
     const auto total = summarize(1, "{L.Amount}", qvSTCount);
-    // From now on its format is its own.
+    // Gives the count a format of its own, which must still get decimals when the count becomes an average.
     objectOf<FieldObject>(report, "GF1", 2).ThousandsSeparators(false);
     total.SummaryType(qvSTAverage);
     addCrossTab("RF", {"{L.Region}"}, {}, "{L.Weight}");
@@ -273,7 +274,7 @@ TEST_F(ChangedReport, ShowsTheDecimalsOfATotalThatWasACount) {
     expectPrinted(testing::IsSupersetOf(expected));
 }
 
-// Field objects and the fields within texts alike.
+// Both field objects and fields within texts must follow the new type.
 TEST_F(ChangedReport, FormatsValuesByTheTypeThatTheyHaveNow) {
     runSqlite(database, "DELETE FROM L WHERE Id > 1");
     const auto formula = addFormula(report, "Day", "'text'");
@@ -290,7 +291,7 @@ TEST_F(ChangedReport, FormatsValuesByTheTypeThatTheyHaveNow) {
     expectPrinted(testing::ElementsAre(testing::StartsWith("$2.500|")));
 }
 
-TEST_F(ChangedReport, FormatsAndTotalsNumbersAsBeforeOnceTheyAreNoTextsAnyMore) {
+TEST_F(ChangedReport, FormatsAndTotalsNumbersAsBeforeWhenTheyWereTextsForAWhile) {
     const auto formula = addFormula(report, "Figure", "{L.Amount}");
     put("D", "{@Figure}").DecimalPlaces(3).SuppressIfDuplicated(true);
     const auto elements = sectionOf(report, "D").AddTextObject("", 6000, 0).Width(6000).FieldElements();
@@ -306,7 +307,7 @@ TEST_F(ChangedReport, FormatsAndTotalsNumbersAsBeforeOnceTheyAreNoTextsAnyMore) 
     }
 }
 
-TEST_F(ChangedReport, FormatsNumbersAsBeforeOnceTheyAreNoAmountsAnyMoreAndAmountsToo) {
+TEST_F(ChangedReport, FormatsNumbersAndAmountsAsBeforeWhenTheyChangeBack) {
     const char* const texts[] = {"{L.Amount}", "CCur({L.Amount})", "{L.Region}"};
     for (const int first : {0, 1}) {
         const auto formula = addFormula(report, first ? "Cost" : "Figure", texts[first]);
@@ -330,7 +331,7 @@ TEST_F(ChangedReport, FormatsNumbersAsBeforeOnceTheyAreNoAmountsAnyMoreAndAmount
     EXPECT_EQ(edited.DecimalPlaces(), 1) << "as the host has set meanwhile";
 }
 
-TEST_F(ChangedReport, CountsTextsAlsoOnceTheyAreNumbersWhereTheHostHasAskedForThat) {
+TEST_F(ChangedReport, KeepsACountThatTheHostHasAskedForWhenTextsBecomeNumbers) {
     const auto formula = addFormula(report, "Figure", "{L.Amount}");
     const auto footer = sectionOf(report, "RF");
     footer.AddSummaryFieldObject("{@Figure}", qvSTSum, 0, 0);
@@ -368,7 +369,7 @@ TEST_F(ChangedReport, NamesGroupsByTheTypeOfTheirNewField) {
     expectPrinted(testing::AllOf(testing::Contains("1/2024"), testing::Contains("8/2025")));
 }
 
-// Its records, which were read with that field, are kept.
+// The saved records were read with the former field, but must not keep it from being deleted.
 TEST_F(ChangedReport, NoLongerUsesTheFormerFieldOfAGroup) {
     addFormula(report, "Twice", "2 * {L.Amount}");
     put("D", "{L.Region}");
@@ -387,7 +388,7 @@ TEST_F(ChangedReport, KeepsTheLinesOfATextAndTheirSpacing) {
     expectPrinted(testing::ElementsAre("Street 1", "Town", "Land"));
 }
 
-// Yes and no have no order where each "yes" ends a group.
+// Groups that end at each "yes" have no order, so setting an order removes this condition, and vice versa.
 TEST_F(ChangedReport, KeepsEitherTheOrderOrTheConditionOfABooleanGroup) {
     const auto tea = addFormula(report, "Tea", "{L.Kind} = 'tea'");
     report.AddGroup(0, tea, qvGCEveryYes, qvAscendingOrder);
@@ -423,7 +424,7 @@ TEST_F(ChangedReport, FindsADatabaseWhosePathSpeaksOfPasswords) {
     expectPrinted(testing::Contains("Aton"));
 }
 
-TEST_F(ChangedReport, HasNothingLeftOfItsSectionsOrAboveThem) {
+TEST_F(ChangedReport, PutsObjectsWithNegativePositionsAtTheEdge) {
     const auto header = sectionOf(report, "RH");
     header.AddTextObject("whole", -900, -300);
     header.AddBoxObject(700, 400, -900, -300);
@@ -438,7 +439,7 @@ TEST_F(ChangedReport, HasNothingLeftOfItsSectionsOrAboveThem) {
     }
 }
 
-TEST_F(ChangedReport, MovesLinesAndBoxesWholeByTheMembersOfAllObjects) {
+TEST_F(ChangedReport, MovesBothEndsOfALineOrBoxByLeftAndTop) {
     groupBy({"Region"});
     const auto header = sectionOf(report, "GH1"), footer = sectionOf(report, "GF1");
     const auto box = header.AddBoxObject(100, 20, 900, 180);
@@ -468,7 +469,7 @@ TEST_F(ChangedReport, MovesLinesAndBoxesWholeByTheMembersOfAllObjects) {
     report.Sections().Delete("GF1b");
     expectPlaces(report, 300);
     expectPlaces(reopened(report), 300);
-    // Or at the top of the next.
+    // If the area's first section is deleted instead, the line ends at the top of the next section.
     areaOf(report, "GF1").Sections().Add("GF1");
     report.Sections().Delete("GF1a");
     expectPlaces(report, 0);
@@ -519,7 +520,7 @@ TEST_F(ChangedReport, KeepsLinesAndBoxesBetweenGroupsThatChangePlaces) {
     };
     const std::string before = drawn();
     report.SwapGroups(1, 3);
-    // Sections keep their own names.
+    // Sections keep their names when their groups are swapped.
     EXPECT_EQ(drawn(),
               "GH2 180 to GroupHeaderSection1 20\n"
               "GH3 20 to GroupFooterSection1 180\n"

@@ -33,7 +33,7 @@ protected:
         exportTo(what, pdf);
         return textOfPdf(pdf, "-raw");
     }
-    // As many dots as show a marker or a gridline.
+    // Returns a checksum of the first page, with just enough dots to show markers and gridlines.
     std::string printedPicture(Report what) const {
         std::filesystem::remove(pdf);
         exportTo(what, pdf);
@@ -72,7 +72,7 @@ TEST_F(HostCharts, RefuseWithTheReason) {
     for (const auto& one : cases) EXPECT_EQ(failureOf(one.call).result, one.result) << &one - cases;
 }
 
-TEST_F(HostCharts, TellWhyATotalIsNone) {
+TEST_F(HostCharts, SayWhyAFieldCannotBeSummarized) {
     report.FormulaFields().Add("Share", "Sum({Customers.Id}) / 7");
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{@Share}");
     EXPECT_THAT(failureOf([&] { summariesOf(chart).Add("Average({@Share})"); }).text,
@@ -116,7 +116,7 @@ TEST_F(HostCharts, AmountsHaveTheCurrencyOfWhoeverOpensTheReport) {
     setUserLocale("en-US");
 }
 
-TEST_F(HostCharts, HostsNumberSomeTypesAndPlacesInTheirOwnWay) {
+TEST_F(HostCharts, SomeTypesAndLegendPositionsAreReadAsOthers) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
     summariesOf(chart).Add("{Customers.Name}");
     for (const auto& [put, read] : {std::pair{20, 21}, {22, 22}, {23, 24}, {25, 25}, {72, 70}, {101, 100}})
@@ -143,7 +143,7 @@ TEST_F(HostCharts, AChartOfACrossTabTakesItsOutermostGroups) {
                 ElementsAre("{Customers.Id}"));
     EXPECT_THAT(namesOf(fields.Delete(1)), IsEmpty());
 
-    // Until others are chosen, the outermost rows show.
+    // A chart without fields of its own shows the outermost rows of the cross-tab.
     crossTab.SummaryFields().Add("{Customers.Id}");
     const std::string usual = printedPicture(report);
     fields.Add("{Customers.Region}");
@@ -223,7 +223,7 @@ TEST_F(HostCharts, AChartOfDetailsFollowsItsFieldsAndTitles) {
     chart.IsTitleByDefault(true);
     EXPECT_EQ(chart.Title(), "Count of Name / Region");
 
-    // What is known only while printing changes the values, and no name.
+    // A value that is known only while printing must not change the names of the chart's groups.
     addFormula(report, "Late", "{Customers.Id} + RecordNumber");
     summariesOf(chart).Add("{@Late}");
     EXPECT_THAT(printedText(report), AllOf(HasSubstr("Near"), HasSubstr("Others"), Not(HasSubstr("Europe"))));
@@ -291,7 +291,7 @@ TEST_F(HostCharts, PercentFormatsTakeSharesAsTheyAreAndOtherValuesAsPartsOfOne) 
     EXPECT_EQ(objectOf<GraphObject>(reopened(report), "RH", 1).DataValueNumberFormat(), qvPercentNoDecimal);
 }
 
-// Each row stands on those before it.
+// Each case changes the charts that the cases before it have left.
 TEST_F(HostCharts, TitlesByDefaultNameWhatAChartShowsNow) {
     report = newReport({"Orders"});
     report.AddGroup(0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
@@ -363,7 +363,7 @@ TEST_F(HostCharts, WithoutConditionFieldsChartsShowTheOutermostGroupsOrTheirTota
     EXPECT_EQ(printedPicture(report), eachRecord);
 }
 
-TEST_F(HostCharts, AChartOfGroupsOutlastsATimeWithoutThem) {
+TEST_F(HostCharts, AChartOfGroupsIsTheSameOnceItsGroupsAreBack) {
     report = newReport({"Orders"});
     for (const char* field : {"Product", "CustomerId"})
         report.AddGroup(-1, columnOf(report, field), qvGCAnyValue, qvAscendingOrder);
@@ -383,7 +383,7 @@ TEST_F(HostCharts, AChartOfGroupsOutlastsATimeWithoutThem) {
     EXPECT_EQ(printedPicture(report), shown);
 }
 
-// Each row stands on those before it.
+// Each change is made to the chart that the changes before it have left.
 TEST_F(HostCharts, EverySettingIsSeenOnThePageAlsoFromTheFile) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
     const std::vector<std::function<void()>> changesByType[] = {

@@ -1,4 +1,4 @@
-// The figures of cross-tabs, as a host makes and changes them.
+// Values and widths of cross-tabs that hosts make and change.
 #include "support/ledger_report.h"
 
 namespace varnock {
@@ -44,7 +44,7 @@ protected:
 
 TEST_F(HostCrossTabs, FollowEveryChangeOfASavedReport) {
     runSqlite(database, "DELETE FROM L WHERE Region = 'East' AND Kind = 'tea'");
-    // Their values are in the saved data then.
+    // Adds these fields to the details, so that the saved data contains their values for the changes below.
     for (const char* field : {"{L.Weight}", "{L.City}", "{L.Amount}", "{L.Region}"}) put("D", field);
     areaOf(report, "D").Suppress(true);
     addCrossTab("RH", {"{L.Region}"}, {"{L.Kind}"}, "{L.Amount}");
@@ -53,7 +53,7 @@ TEST_F(HostCrossTabs, FollowEveryChangeOfASavedReport) {
     CrossTabObject crossTab = nullptr;
     const auto summaries = [&] { return crossTab.SummaryFields(); };
     const auto rows = [&] { return crossTab.RowGroups(); };
-    // No records have a sum, but no largest one.
+    // Cells without records show 0 as their sum, but no maximum.
     const std::string largest = "coalesce(max(Weight) FILTER (WHERE #), '')";
     const struct {
         std::function<void()> change;
@@ -76,7 +76,7 @@ TEST_F(HostCrossTabs, FollowEveryChangeOfASavedReport) {
     }
 }
 
-TEST_F(HostCrossTabs, AndChartsKeepThePercentagesOfAGroupWhoseNeighbourGoes) {
+TEST_F(HostCrossTabs, AndChartsKeepPercentagesOfAGroupWhenAnotherIsDeleted) {
     runSqlite(database,
               "DELETE FROM L; INSERT INTO L (Region, City, Kind, Amount) VALUES ('East', 'Aton', 'oil', 10), "
               "('East', 'Aton', 'tea', 30), ('West', 'Aton', 'oil', 40), ('West', 'Bton', 'oil', 60)");
@@ -120,7 +120,7 @@ TEST_F(HostCrossTabs, AndChartsShowOneColumnInTwoWays) {
     expectFigures(byKind("Region", {weights, "count(*) FILTER (WHERE #)", weights}));
 }
 
-TEST_F(HostCrossTabs, OneInAGroupShowsItsRecordsAlsoForTheOthers) {
+TEST_F(HostCrossTabs, InFootersShowTheRecordsOfTheirGroupEvenIfItIsOthers) {
     groupBy({"City"});
     summarize(1, "{L.Amount}", qvSTSum);
     areaOf(report, "GH1")
@@ -159,7 +159,7 @@ TEST_F(HostCrossTabs, ShowValuesThatAreKnownOnlyWhilePrinting) {
         byKind("iif(Id < (SELECT Id FROM L ORDER BY 1 LIMIT 1 OFFSET 39), 'First', 'Others')", {weights}));
 }
 
-TEST_F(HostCrossTabs, AndChartsRefuseGroupsThatOnlyPagesKnow) {
+TEST_F(HostCrossTabs, AndChartsCannotBeGroupedByPageNumbers) {
     const auto row = addFormula(report, "Row", "{L.Region}");
     const auto bar = addFormula(report, "Bar", "{L.Region}");
     addCrossTab("RF", {"{@Row}"}, {"{L.Kind}"}, "{L.Weight}");
@@ -177,7 +177,7 @@ TEST_F(HostCrossTabs, AndChartsRefuseGroupsThatOnlyPagesKnow) {
     printedRows(report);
 }
 
-TEST_F(HostCrossTabs, AndChartsTellHowSharesAreShown) {
+TEST_F(HostCrossTabs, AndChartsSayHowToAddPercentages) {
     report.AddGroup(0, "{L.Region}", qvGCAnyValue, qvAscendingOrder);
     const char* share = "PercentOfSum({L.Weight}, {L.Region})";
     const auto crossTab = addCrossTab("RF", {"{L.Kind}"}, {}, "{L.Weight}");
@@ -199,7 +199,7 @@ TEST_F(HostCrossTabs, TakeTextsOfAnyLength) {
     EXPECT_EQ(printedRows(reopened(report)), printed);
 }
 
-TEST_F(HostCrossTabs, LabelsStandOverTexts) {
+TEST_F(HostCrossTabs, AlignLabelsWithTheTextsBelowThem) {
     addCrossTab("RF", {"{L.Region}"}, {}, "Maximum({L.Kind})");
     exportTo(report, pdf);
     const std::string words = textOfPdf(pdf, "-bbox");
@@ -210,7 +210,7 @@ TEST_F(HostCrossTabs, LabelsStandOverTexts) {
     EXPECT_EQ(endOf("tea"), endOf("Total")) << words;
 }
 
-// Whoever copies it from a file gets each name before its figures.
+// Text that is copied from a PDF file must have the name of each row before its values.
 TEST_F(HostCrossTabs, AreDrawnRowByRow) {
     runSqlite(database, "DELETE FROM L WHERE Kind <> 'tea' OR Region NOT IN ('East', 'West')");
     areaOf(report, "D").Suppress(true);
@@ -220,7 +220,7 @@ TEST_F(HostCrossTabs, AreDrawnRowByRow) {
                 testing::ContainsRegex("tea\\s+Total\\s+East\\s+[0-9]+\\s+[0-9]+\\s+West\\s+[0-9]"));
 }
 
-TEST_F(HostCrossTabs, ANewOneHasRoomForItsLabelsAndNeverCutsANumber) {
+TEST_F(HostCrossTabs, HaveRoomForTheirLabelsAndNeverCutANumber) {
     runSqlite(database, "UPDATE Orders SET Price = Price * 3000");
     report = newReport({"Orders"});
     report.RecordSelectionFormula("{Orders.Product} > 'W'");
@@ -273,7 +273,7 @@ TEST_F(HostCrossTabs, HaveFourQuartersTheirTotalAndLongNamesOnOneSheet) {
         exportTo(report, pdf);
         const std::string text = textOfPdf(pdf);
         EXPECT_EQ(std::ranges::count(text, '\f'), 1);
-        // What would be too small in one line goes on in the next, also behind a hyphen.
+        // A name that would be too small in one line is wrapped, also after a hyphen.
         EXPECT_THAT(text, testing::AllOf(HasSubstr("Department of Finance"), HasSubstr("Controlling EU"),
                                          HasSubstr("Total"), testing::Not(HasSubstr("-Haft"))));
     }
@@ -284,7 +284,7 @@ TEST_F(HostCrossTabs, HaveColumnsWhoseLongNamesAreToldApart) {
                "'Shops of the northern region ' & if {L.Amount} > 2 then 'with' else 'without'");
     addCrossTab("RH", {"{L.Region}"}, {"{@Kind}"}, "{L.Amount}");
     for (const bool isLow : {false, true}) {
-        // Where further lines would take most of the page, the names are cut.
+        // On a low page, the names are cut, because further lines would take most of the page.
         if (isLow)
             report.PaperOrientation(qvPortrait).TopMargin(0).BottomMargin(0).SetUserPaperSize(300, 2100);
         exportTo(report, pdf);
@@ -331,7 +331,7 @@ TEST_F(HostCrossTabs, WriteLongTextsSmaller) {
     exportTo(report, pdf);
     EXPECT_THAT(textOfPdf(pdf), HasSubstr("Wildflower honey, 6 kg"));
 
-    // Their second line isn't shown, and needs no room.
+    // Cells don't show the second line of a text, so it must not change the size of the letters.
     const auto text = addFormula(report, "Text", "{Orders.Product}");
     addCrossTab("RH", {}, {"{Orders.CustomerId}"}, "Maximum({@Text})");
     report.ExportOptions().HTMLFileName(folder.path("cells.html"));
@@ -429,7 +429,7 @@ TEST_F(HostCrossTabs, ShowShortLabelsAndValuesWhole) {
         EXPECT_THAT(textOfPdf(pdf), HasSubstr(shown)) << row << column;
         sectionOf(report, "RH").DeleteObject(1);
     }
-    // A value loses its beginning, and may pass for another date.
+    // A value that is too wide loses its beginning, so a date could be taken for another one.
     for (const auto& [field, latest] : {std::pair("{L.Day}", "Maximum({L.Day})"),
                                         {"{@Time}", "Maximum({@Time})"},
                                         {"{@Dear}", "Maximum({@Dear})"}}) {

@@ -1,5 +1,4 @@
-// Whatever builds on something else hears of its change: a report prints as it does once it was saved and
-// opened.
+// Changes that affect other parts of a report, such as the totals of a changed formula.
 #include "support/ledger_report.h"
 
 namespace varnock {
@@ -18,7 +17,7 @@ protected:
     }
 };
 
-TEST_F(HostChanges, ATotalThatCannotBeAnyMoreFailsWhereverItIsNamed) {
+TEST_F(HostChanges, ATotalThatBecomesInvalidFailsWhereverItIsUsed) {
     const auto amount = addFormula(report, "A", "{L.Amount}");
     report.AddGroup(0, columnOf(report, "City"), qvGCAnyValue, qvAscendingOrder);
     addFormula(report, "Total", "Sum({@A})");
@@ -63,7 +62,7 @@ TEST_F(HostChanges, AnAlertSaysItsPresentMessageAndIsNamedWhenItFails) {
     EXPECT_THAT(failure(), HasSubstr("Details: formula of alert Many"));
 }
 
-TEST_F(HostChanges, AMissingDatabaseIsToldOfWhateverADisabledAlertNames) {
+TEST_F(HostChanges, AMissingDatabaseIsReportedInSpiteOfAnInvalidDisabledAlert) {
     report.ReportAlerts().Add("Old", "", false, "{L.Gone} > 1");
     EXPECT_EQ(failure(), "");
     tablesOf(report)[1].Location(folder.path("nowhere.db"));
@@ -71,7 +70,7 @@ TEST_F(HostChanges, AMissingDatabaseIsToldOfWhateverADisabledAlertNames) {
     EXPECT_THAT(failureOf([&] { report.Database().Verify(); }).text, HasSubstr("was not found"));
 }
 
-TEST_F(HostChanges, ValuesWaitForTheirParameterToBeUsed) {
+TEST_F(HostChanges, ParameterValuesAreKeptUntilTheParameterIsUsed) {
     const auto parameter = addParameter(report, "P", qvNumberField);
     parameter.EnableMultipleValues(true).AddCurrentValue(3).AddCurrentValue(5);
     report.EnableParameterPrompting(false).RecordSelectionFormula("{L.Id} in {?P}");

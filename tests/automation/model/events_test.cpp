@@ -1,4 +1,4 @@
-// What a host changes while a section is formatted holds for that record, and leaves nothing behind.
+// Changes that a host makes in format events: they apply to one record, and the report stays as it was.
 #include "platform/com/interface_object.h"
 #include "platform/drawing/metafile.h"
 #include "support/ledger_report.h"
@@ -15,7 +15,7 @@ using testing::Pair;
 
 class HostFormatEvents : public LedgerTest {
 protected:
-    // In one run, and in the next one without the handler.
+    // Returns the rows of a run with the handler, and those of a second run without it.
     std::vector<std::vector<std::string>> printedWith(const char* section, std::function<void()> handler) {
         std::vector<std::vector<std::string>> runs;
         {
@@ -80,7 +80,7 @@ TEST_F(HostFormatEvents, ATextHasRoomForNewWordsAsBeforeTheRun) {
     EXPECT_THAT(testing::PrintToString(rows), AllOf(HasSubstr("w100"), HasSubstr("w150"), HasSubstr("w199")));
 }
 
-TEST_F(HostFormatEvents, APictureIsTheHostsInXmlToo) {
+TEST_F(HostFormatEvents, APictureThatTheHostHasChangedIsAlsoInXml) {
     report.RecordSelectionFormula("{L.Id} <= 3");
     const MetafilePtr drawing = MetafileRecorder({0, 0, 2540, 1270}).close();
     folder.write("drawing.emf", {drawing->bits().begin(), drawing->bits().end()});
@@ -136,14 +136,15 @@ TEST_F(HostFormatEvents, AFontThatAHostHoldsFollowsTheReport) {
     font.Bold(false);
     report.ReportFormatStyle(qvRFTrailingBreakStyle);
     EXPECT_TRUE(font.Bold());
-    // Also when another object has it, too.
+    // The style must change the font even if the host has also given it to another object.
     font.Bold(false);
     put("PH", "{L.Id}").Font(font);
     report.ReportFormatStyle(qvRFTrailingBreakStyle);
     EXPECT_TRUE(name.Font().Bold());
 }
 
-// Whoever hears of a change may ask objects that haven't taken it yet.
+// The listener reads the font of the second object before that has been changed, which must not lose the
+// change.
 TEST_F(HostFormatEvents, AFontOfTwoObjectsBringsItsChangesToBoth) {
     struct Listener : InterfaceObject<IPropertyNotifySink> {
         HRESULT OnChanged(DISPID) override {
@@ -174,7 +175,7 @@ TEST_F(HostFormatEvents, AFontThatAHostHoldsOutlivesTheReport) {
     EXPECT_EQ(font.Size(), 14);
 }
 
-// Also on pages that go on with what the event has changed.
+// A record may continue on the next page, where the invalid formula must not make the run fail either.
 TEST_F(HostFormatEvents, AFormulaThatCannotBeCompiledIsGoneWithItsRecord) {
     const auto details = sectionOf(report, "D").Height(1500);
     const auto line = details.AddLineObject(0, 0, 3000, 0);

@@ -13,7 +13,7 @@ protected:
 };
 
 TEST_F(HostFields, AFormulaIsCheckedAndStaysWhileItIsUsed) {
-    // Any other number than that of Basic is that of the usual syntax.
+    // Sets an unknown syntax, for which the library uses the usual one.
     report.FormulaSyntax(static_cast<QVFormulaSyntax>(7));
     const auto formulas = report.FormulaFields();
     const auto formula = addFormula(report, "Double", "2 * (");
@@ -59,7 +59,7 @@ TEST_F(HostFields, AFormatKeepsItsFormulasWhileNumbersAndAmountsTakeTurns) {
         EXPECT_THAT(printedRows(report), testing::Each(testing::AnyOf(HasSubstr("-"), HasSubstr("("))))
             << text;
     }
-    // Neither format holds on to a formula that the host has taken away.
+    // A formula that the host has removed must not come back with the format of the other type.
     shown.ConditionFormula(reversesSign, "");
     balance.Text("CCur({Orders.Quantity})");
     EXPECT_EQ(shown.ConditionFormula(reversesSign), "");
@@ -122,7 +122,7 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
     for (const auto& [call, error] : cases) EXPECT_EQ(failureOf(call).result, resultOfError(error));
     // In a parameter with ranges, a single value counts as a range too.
     EXPECT_EQ(prices.NumberOfCurrentRanges(), 2);
-    // Null is no value to choose, and a file keeps none.
+    // Null can't be a default value, because files can't contain it.
     EXPECT_EQ(prices.AddDefaultValue(Variant()).NumberOfDefaultValues(), 0);
 
     showPlainly(report, "D", {"{Orders.Id}"});
@@ -138,12 +138,12 @@ TEST_F(HostFields, ABooleanParameterTakesBothValuesButNoRange) {
     isDear.AddCurrentValue(true);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price > 50"));
     isDear.AddCurrentValue(false);
-    // How the dialog arranges its questions changes no answer.
+    // These options only arrange the dialog, so they must not change the values.
     isDear.PlaceInGroup(true).GroupNumber(1).EnableExclusiveGroup(false);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders"));
 }
 
-TEST_F(HostFields, LimitsMoveOnBeforeTheNextValue) {
+TEST_F(HostFields, LimitsCanBeMovedBeforeTheNextValueIsSet) {
     const auto first = addParameter(report, "First", qvInt32sField);
     report.RecordSelectionFormula("{Orders.Id} in {?First} to {?First} + 1");
     showPlainly(report, "D", {"{Orders.Id}"});
@@ -156,11 +156,12 @@ TEST_F(HostFields, LimitsMoveOnBeforeTheNextValue) {
     }
     const auto level = addParameter(report, "Level", qvNumberField);
     level.MaximumValue(40);
-    // Numbers are no lengths of texts.
+    // The default value makes this a text parameter, whose limits are lengths, so the limits for numbers are
+    // dropped.
     EXPECT_FALSE(level.MinimumValue(15).SetDefaultValue("high", qvStringField).EnableRangeLimit());
 }
 
-// Saved while the selection couldn't use it.
+// The report is saved while the value has the wrong type for the selection, and must recover from that.
 TEST_F(HostFields, AParameterSelectsByItsValueAsSoonAsItsTypeFits) {
     addParameter(report, "Last", qvUnknownField).SetCurrentValue(10010, qvNumberField);
     report.RecordSelectionFormula("IsNull({?Last}) or {Orders.Id} <= {?Last}");
@@ -191,7 +192,7 @@ TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
                    parameter.NthValueDescription(i) + " ";
         return all;
     };
-    // Nothing else has been offered yet.
+    // Setting the default value a second time replaces it, because the picklist has no other values yet.
     drink.SetDefaultValue("C").SetDefaultValue("T").NthValueDescription(1, "Tea");
     drink.AddDefaultValue("W").NthValueDescription(2, "Wine");
     const struct {
@@ -207,12 +208,12 @@ TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {
         choose();
         EXPECT_EQ(picklist(reopened(report).ParameterFields()[1]), expected);
     }
-    // While nothing uses the parameter, its value is the default one, too, but isn't saved: it may be a
+    // While nothing uses the parameter, its value is also its default value. It isn't saved, as it may be a
     // password.
     drink.SetCurrentValue("hush!").SetCurrentValue("pssst!");
     EXPECT_EQ(picklist(drink), "pssst!= M= T=Tea W=Wine ");
     EXPECT_EQ(picklist(reopened(report).ParameterFields()[1]), "M= T=Tea W=Wine ");
-    // Nor does the order tell which one was chosen.
+    // The order of a password's picklist must not show which value was chosen.
     drink.SetCurrentValue("W").EditMask("Password");
     EXPECT_EQ(picklist(drink), "M= T=Tea W=Wine ");
 }
@@ -254,7 +255,7 @@ TEST_F(HostFields, ATableLinkIsReplacedUnlessTheNewOneIsRefused) {
                 testing::UnorderedElementsAreArray(
                     sqlRows("SELECT Region, Product FROM Customers c JOIN Orders ON CustomerId = c.Id")));
 
-    // The records that were read don't outlast their link.
+    // A new link between the tables makes the records that were read for the old one invalid.
     links.Add(table(1), table(2), columnOf(report, "Id"), columnOf(report, "Quantity", 2), qvJTEqual,
               qvLTLookupParallel, false, 0);
     EXPECT_THAT(printedRows(report),
@@ -334,7 +335,7 @@ TEST_F(HostFields, TheHostMapsAColumnThatWasRenamed) {
     EXPECT_EQ(printedRows(report), expected);
 }
 
-TEST_F(HostFields, AColumnOfTimesIsWhatTheReportMakesOfThemBeforeAnybodyUsesIt) {
+TEST_F(HostFields, AnUnusedColumnOfTimesHasTheTypeThatTheReportConvertsItTo) {
     runSqlite(database, "ALTER TABLE Orders ADD Sent DATETIME");
     report = newReport({"Orders"});
     showPlainly(report, "D", {"{Orders.Quantity}"});

@@ -1,4 +1,4 @@
-// Columns go from the database, and come back, while a report uses them.
+// Columns that a report uses, but that the database has renamed, dropped or given another type.
 #include "support/ledger_report.h"
 #include "support/shown_messages.h"
 
@@ -8,9 +8,9 @@ namespace {
 using namespace host;
 using testing::HasSubstr;
 
-class GoneColumn : public LedgerTest {
+class MissingColumn : public LedgerTest {
 protected:
-    GoneColumn() {
+    MissingColumn() {
         runSqlite(database,
                   "CREATE TABLE u (z INTEGER, Name TEXT); INSERT INTO u VALUES (1, 'one'), (2, 'two'), "
                   "(3, 'three'); CREATE TABLE t (z INTEGER, n INTEGER, other INTEGER); INSERT INTO t "
@@ -24,7 +24,7 @@ protected:
     }
 };
 
-TEST_F(GoneColumn, FailsTheRunThatReliesOnIt) {
+TEST_F(MissingColumn, FailsTheRunThatReliesOnIt) {
     const std::tuple<const char*, const char*, std::function<void()>> needs[] = {
         {"t", "z", [] {}},
         {"t", "other",
@@ -57,12 +57,12 @@ TEST_F(GoneColumn, FailsTheRunThatReliesOnIt) {
     }
 }
 
-TEST_F(GoneColumn, FailsTheSubreportThatReliesOnIt) {
+TEST_F(MissingColumn, FailsTheSubreportThatReliesOnIt) {
     const auto inner = addSubreport(report, "RF", "Inner").OpenSubreport();
     inner.AddGroup(0, columnOf(inner, "Product"), qvGCAnyValue, qvAscendingOrder);
     show(inner, "GF1", {"{Orders.Product}"});
     const auto before = printedRows(report);
-    // The main report only shows n.
+    // The main report only shows the column n, so it can be printed without it.
     runSqlite(database, "ALTER TABLE Orders RENAME Product TO gone; ALTER TABLE t RENAME n TO gone");
     report.DiscardSavedData();
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("Orders.Product"));
@@ -70,12 +70,12 @@ TEST_F(GoneColumn, FailsTheSubreportThatReliesOnIt) {
     EXPECT_EQ(printedRows(report), before);
 }
 
-TEST_F(GoneColumn, IsToldFromOneOfAnotherType) {
+TEST_F(MissingColumn, IsDistinguishedFromAColumnOfAnotherType) {
     runSqlite(database, "ALTER TABLE t RENAME z TO was; ALTER TABLE t ADD z TEXT");
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("t.z has another type now"));
 }
 
-TEST_F(GoneColumn, IsNotOneThatIsShownWithAnotherType) {
+TEST_F(MissingColumn, IsNotReportedForAShownColumnOfAnotherType) {
     sectionOf(report, "RF").AddSummaryFieldObject("{t.n}", qvSTDistinctCount, 0, 0);
     runSqlite(database, "UPDATE t SET n = 50 WHERE n = 60");
     const auto before = printedRows(report);
@@ -88,7 +88,7 @@ TEST_F(GoneColumn, IsNotOneThatIsShownWithAnotherType) {
     }
 }
 
-TEST_F(GoneColumn, IsNotOneThatSortsRecordsAsAMemo) {
+TEST_F(MissingColumn, IsNotReportedForASortColumnThatBecomesAMemo) {
     report.RecordSortFields().Add(columnOf(report, "Name", 2), qvDescendingOrder);
     const auto before = printedRows(report);
     runSqlite(database,
@@ -98,7 +98,7 @@ TEST_F(GoneColumn, IsNotOneThatSortsRecordsAsAMemo) {
     EXPECT_EQ(report.RecordSortFields().Count(), 1);
 }
 
-TEST_F(GoneColumn, IsNotOneWhoseDaysGainOrLoseTheirTime) {
+TEST_F(MissingColumn, IsNotReportedForDatesThatGainOrLoseTheirTime) {
     const auto makeDays = [&](const std::string& type, const std::string& time) {
         runSqlite(database, "DROP TABLE IF EXISTS d; CREATE TABLE d (n INTEGER, Day " + type +
                                 "); INSERT INTO d VALUES (1, '2024-01-01" + time + "'), (2, '2024-01-02" +
@@ -116,8 +116,8 @@ TEST_F(GoneColumn, IsNotOneWhoseDaysGainOrLoseTheirTime) {
     }
 }
 
-// Hardly any day meets a moment, so most records would go without a word.
-TEST_F(GoneColumn, FailsALinkBetweenDaysOnceOnlyOneHasTimes) {
+// A date hardly ever equals one with a time, so most records would get lost without an error.
+TEST_F(MissingColumn, IsReportedForALinkIfOnlyOneOfItsDatesHasTimes) {
     const auto makeDays = [&](const std::string& table, const std::string& type) {
         const std::string time = type == "DATE" ? "" : " 13:30:00";
         runSqlite(database, "DROP TABLE IF EXISTS " + table + "; CREATE TABLE " + table +
@@ -151,7 +151,7 @@ TEST_F(GoneColumn, FailsALinkBetweenDaysOnceOnlyOneHasTimes) {
     EXPECT_EQ(printedRows(moved), before);
 }
 
-TEST_F(GoneColumn, LeavesRowsTheOthersInTheOrderThatTheHostKnows) {
+TEST_F(MissingColumn, LeavesTheOtherValuesOfARowInTheirOrder) {
     report = newReport({"t"});
     show(report, "D", {"{t.z}", "{t.n}", "{t.other}"});
     const auto rows = [&](int first) {
@@ -172,13 +172,13 @@ TEST_F(GoneColumn, LeavesRowsTheOthersInTheOrderThatTheHostKnows) {
     }
 }
 
-TEST_F(GoneColumn, FailsTheRunWhereNobodyCanBeAskedAboutIt) {
+TEST_F(MissingColumn, FailsTheRunIfNoUserCanMapIt) {
     report.RecordSelectionFormula("{t.other} < 9").FieldMappingType(qvPromptFieldMapping);
     runSqlite(database, "ALTER TABLE t RENAME other TO was; ALTER TABLE t ADD other TEXT");
     EXPECT_THAT(failureOf([&] { exportTo(report, pdf); }).text, HasSubstr("t.other has another type now"));
 }
 
-TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
+TEST_F(MissingColumn, RemovesTheFieldsThatShowIt) {
     report.RunningTotalFields().Add("Sum").SetSummarizedField("{t.n}");
     put("D", "{#Sum}");
     for (const char* change :
@@ -192,7 +192,7 @@ TEST_F(GoneColumn, TakesTheFieldsThatShowItAlong) {
     }
 }
 
-TEST_F(GoneColumn, LeavesARunningTotalAConditionToChoose) {
+TEST_F(MissingColumn, FailsTheRunUntilARunningTotalHasANewCondition) {
     for (const char* name : {"Anew", "Picked"})
         report.RunningTotalFields().Add(name).SetSummarizedField("{t.n}");
     const auto anew = [&] { return report.RunningTotalFields()["Anew"]; };
@@ -211,8 +211,8 @@ TEST_F(GoneColumn, LeavesARunningTotalAConditionToChoose) {
     EXPECT_EQ(complaint(), "");
 }
 
-// Without the link, each row of a table would come with all of the other.
-TEST_F(GoneColumn, LeavesALinkToMakeAnew) {
+// Without the link, each row of one table would be combined with all rows of the other.
+TEST_F(MissingColumn, FailsTheRunUntilItsLinkIsReplaced) {
     runSqlite(database,
               "CREATE TABLE shorter AS SELECT n, other FROM t; "
               "CREATE TABLE texts (z TEXT, n INTEGER); INSERT INTO texts SELECT z, n FROM t");
@@ -239,7 +239,7 @@ TEST_F(GoneColumn, LeavesALinkToMakeAnew) {
     }
 }
 
-TEST_F(GoneColumn, LeavesGroupsThatItsTotalHasChosen) {
+TEST_F(MissingColumn, FailsTheRunThatChoosesGroupsByItsTotal) {
     report.AddGroup(0, columnOf(report, "z"), qvGCAnyValue, qvAscendingOrder);
     sectionOf(report, "GF1").AddSummaryFieldObject("{t.other}", qvSTSum, 0, 0);
     const auto groups = report.Areas().Item("GH1");
@@ -255,8 +255,8 @@ TEST_F(GoneColumn, LeavesGroupsThatItsTotalHasChosen) {
     EXPECT_THAT(printedRows(report), testing::Contains(HasSubstr("one")));
 }
 
-// The formula of the object that goes with its column stays behind until the report is opened again.
-TEST_F(GoneColumn, LeavesAFileAllFormulasThatItsAlertsAndRecordsUse) {
+// The object that showed the column is deleted, but its condition formula stays until the report is reopened.
+TEST_F(MissingColumn, LeavesAllFormulasOfAlertsAndRecordsInTheFile) {
     put("D", "{t.other}").ConditionFormula(qvEnableSuppressConditionFormulaType, "{t.z} = 9");
     addFormula(report, "Loud", "{u.Name} + '!'");
     put("D", "{@Loud}");
@@ -270,7 +270,7 @@ TEST_F(GoneColumn, LeavesAFileAllFormulasThatItsAlertsAndRecordsUse) {
     EXPECT_EQ(printedRows(saved), before);
 }
 
-TEST_F(GoneColumn, IsNamedWhenTheDatabaseIsVerified) {
+TEST_F(MissingColumn, IsNamedWhenTheDatabaseIsVerified) {
     const ShownMessages messages;
     report.Database().Verify();
     runSqlite(database, "ALTER TABLE t RENAME n TO gone; ALTER TABLE u RENAME Name TO gone");
@@ -282,7 +282,7 @@ TEST_F(GoneColumn, IsNamedWhenTheDatabaseIsVerified) {
 }
 
 // The run must fail: with a null in place of the missing value, the subreport would show all orders.
-TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
+TEST_F(MissingColumn, FailsASubreportThatNeedsItsValue) {
     const auto linked = addSubreport(report, "RF", "Inner");
     linked.Name("Inner").Links().Add("{t.other}", "{Orders.Quantity}");
     const auto object = addSubreport(report, "RF", "Own");
@@ -305,7 +305,7 @@ TEST_F(GoneColumn, LeavesASubreportWithoutTheValueThatItAsksFor) {
     EXPECT_EQ(failureOf([&] { exportTo(report, pdf); }).text, "");
 }
 
-TEST_F(GoneColumn, StaysWhileTheSelectionCountsInItsOrder) {
+TEST_F(MissingColumn, CannotBeRemovedWhileRecordsAreCountedInItsOrder) {
     addFormula(report, "Number", "WhileReadingRecords; numberVar n := n + 1");
     report.RecordSelectionFormula("{@Number} <= 2");
     report.RecordSortFields().Add("{t.other}", qvDescendingOrder);
@@ -321,7 +321,7 @@ TEST_F(GoneColumn, StaysWhileTheSelectionCountsInItsOrder) {
     EXPECT_EQ(printedRows(report), before);
 }
 
-TEST_F(GoneColumn, LeavesASubreportThatChoseItsRecordsByAParameter) {
+TEST_F(MissingColumn, OrParameterFailsItsSubreportLink) {
     const auto object = addSubreport(report, "D", "Inner");
     const auto inner = object.OpenSubreport();
     inner.Database().AddADOCommand("Data Source=" + database,

@@ -1,4 +1,4 @@
-// What a host holds of a list stays the same thing while its neighbours come and go.
+// Objects that a host got from a collection, and that must stay the same when the collection changes.
 #include "support/full_report.h"
 
 namespace varnock {

@@ -1,5 +1,5 @@
-// A report is the same however it came to be: its file gives back what a host has made of it, and what has
-// passed leaves no trace. The report's own records are the measure.
+// Laws for all properties of a report: files keep their values, and changes that are undone leave no trace.
+// Reports are compared by the records that they save.
 #include <random>
 
 #include "automation/report/hosted_report.h"
@@ -15,16 +15,17 @@
 namespace varnock {
 namespace {
 
-// This list may only become shorter.
+// Properties that change when a report is reopened. Add none: this list may only become shorter.
 const std::set<std::string> lostByOpening{
-    // The fields of the hierarchy may come after it; opening ends one without them.
+    // A host may set this before the fields of the hierarchy, but opening a report ends a hierarchy without
+    // fields.
     "IArea.EnableHierarchicalGroupSorting",
-    // It holds while the report is open. Opening lets every cross-tab break.
+    // Applies only while the report is open: opening one allows page breaks in all its cross-tabs.
     "ICrossTabObject.KeepTogether",
-    // A formula that doesn't compile any more keeps its fields, and parameters their values, until it is
-    // mended.
+    // An invalid formula keeps the fields it used, and parameters keep their values, until the formula is
+    // corrected or the report is closed.
     "IFormulaFieldDefinition.Text", "IParameterFieldDefinition.EnableMultipleValues",
-    // Opening lets every parameter be null.
+    // Opening a report lets all its parameters be null.
     "IParameterFieldDefinition.EnableNullValue"};
 
 class ReportLaws : public MemberSweep {
@@ -54,8 +55,8 @@ protected:
         EXPECT_EQ(stream.detachFile(bytes), errors::none);
         return static_cast<CZMemoryFile&>(*bytes).detach();
     }
-    // With all names, which objects get when somebody asks, and without the numbers of the streams that
-    // charts are saved in, which are others each time.
+    // Returns what the report saves. Gives all objects their names first, as they get them only on request,
+    // and clears the numbers of the charts' streams, which differ each time.
     static Records recordsOf(host::Report of) {
         constexpr std::size_t width = 4;
         documentOf(of).reportDefinition()->forEachObject([](RDReportObject& object) { object.getName(); });
@@ -84,7 +85,7 @@ protected:
         report = opened(file);
         before = recordsOf(report);
     }
-    // Whatever it was made of: the change must end it.
+    // Makes the report keep a formatted page, which the next change must discard.
     void keepAPage() {
         documentOf(report).getViewFormatInfo(*anySource, nullptr);
         documentOf(report).setModified(false, false);
@@ -95,7 +96,7 @@ protected:
         all.push_back({{}, &IReport::description});
         return all;
     }
-    // What all objects have in common is tried on each kind's own interface, but for their places.
+    // Returns the setters to try. On the interface that all objects have, these are only positions and sizes.
     static std::vector<const MemberDescription*> putsOf(const Route& route) {
         std::vector<const MemberDescription*> puts;
         for (const MemberDescription& member : route.interface->members) {
@@ -112,7 +113,7 @@ protected:
     Records asMade, before;
 };
 
-// Some of the interfaces, so that the longest of all tests runs beside itself.
+// A quarter of the interfaces, so that the longest of all tests can run in parallel.
 class ReportLawsInParts : public ReportLaws, public testing::WithParamInterface<int> {
 public:
     static constexpr int parts = 4;
@@ -129,7 +130,7 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(On, ReportLawsInParts, testing::Range(0, ReportLawsInParts::parts));
 
-TEST_P(ReportLawsInParts, WhatAHostHasChangedIsWhatTheFileGivesBack) {
+TEST_P(ReportLawsInParts, EachChangeSurvivesSavingAndOpening) {
     ASSERT_EQ(before, asMade);
     ASSERT_EQ(onceOpened(report), before);
     const std::vector<Route> own = ownRoutes();
@@ -151,7 +152,7 @@ TEST_P(ReportLawsInParts, WhatAHostHasChangedIsWhatTheFileGivesBack) {
                 const Answer old = get ? callSlot(face.get(), *get, place) : Answer{E_FAIL, {}};
                 keepAPage();
                 if (!putTo(arguments)) {
-                    // A formula that doesn't compile stays, for the host to mend.
+                    // An invalid formula is refused, but stays in the report for the host to correct.
                     if (get && callSlot(face.get(), *get, place).shown() == old.shown()) continue;
                     start();
                     face = route.follow(report);
@@ -166,8 +167,8 @@ TEST_P(ReportLawsInParts, WhatAHostHasChangedIsWhatTheFileGivesBack) {
                 if (succeeded(old.result)) {
                     std::vector<Variant> former = place;
                     former.push_back(old.value);
-                    // Some options end others, such as the user's own formats. That shows the first time
-                    // only.
+                    // Some options reset others for good, such as the user's own formats, so only a second
+                    // try must leave no trace.
                     const bool isTaken = putTo(former);
                     const Records back = recordsOf(report);
                     isBack = back == before;
@@ -190,7 +191,7 @@ TEST_P(ReportLawsInParts, WhatAHostHasChangedIsWhatTheFileGivesBack) {
     EXPECT_THAT(lasting, testing::IsEmpty());
 }
 
-TEST_F(ReportLaws, SoIsWhatManyChangesTogetherHaveMadeOfIt) {
+TEST_F(ReportLaws, ManyChangesTogetherSurviveSavingAndOpening) {
     struct Edit {
         const Route* route;
         const MemberDescription* put;
@@ -234,18 +235,20 @@ TEST_F(ReportLaws, FormatEventsLeaveTheReportAsItWas) {
             start();
         }
     }
-    // This list may only become shorter.
+    // Properties that keep a change made in a format event. Add none: this list may only become shorter.
     EXPECT_THAT(lasting, testing::ElementsAre(
-                             // Another field within a text is another text.
+                             // A text with another field in it counts as a new text.
                              "IFieldElement.FieldDefinition",
-                             // New pages and the page's bottom are decided for the area, which has no events.
+                             // Conditions for page breaks and for the bottom of the page belong to the area,
+                             // which has no events.
                              "ISection.ConditionFormula",
-                             // The colour's formula is the object's own, as those of its caption and tab are.
+                             // The condition for the colour belongs to the subreport object itself, like
+                             // those for its caption and tab.
                              "ISubreportObject.ConditionFormula"));
 }
 
-// Titles and the like stand beside the records.
-TEST_F(ReportLaws, WhatTheRecordsDontHoldIsPrintedAsAfterReadingTheDataAnew) {
+// A new title, for example, isn't part of the saved records, but must be printed with them.
+TEST_F(ReportLaws, ChangesArePrintedAsAfterReadingTheDataAgain) {
     report = newReport({"Orders"});
     addFormula(report, "Named", "ReportTitle + ReportComments + FileAuthor + ToText(PrintDate)");
     report.RecordSelectionFormula("{Orders.Id} < 10004");
@@ -257,7 +260,7 @@ TEST_F(ReportLaws, WhatTheRecordsDontHoldIsPrintedAsAfterReadingTheDataAnew) {
     Names stale;
     const Route route{{}, &IReport::description};
     for (const MemberDescription* const put : putsOf(route)) {
-        // The records hold these, and the first two ask.
+        // Leaves out options that open dialogs and those that change which records are read.
         const Names others{"DisplayProgressDialog", "EnableParameterPrompting", "SQLQueryString",
                            "RecordSelectionFormula", "GroupSelectionFormula"};
         if (others.contains(toUtf8(put->name)) || put->parameters.size() != 1) continue;

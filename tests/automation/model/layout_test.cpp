@@ -37,7 +37,7 @@ TEST(HostIds, AreThoseOfTheDescriptions) {
 
 class HostLayout : public ModelTest {
 protected:
-    // Only the groups' footers.
+    // Hides the details, and returns the rows of the groups' footers.
     std::vector<std::string> printedSums() const {
         areaOf(report, "D").Suppress(true);
         return printedRows(report);
@@ -251,7 +251,8 @@ TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
     greeting.Font().Size(24);
     EXPECT_GE(greeting.Height(), 2 * oneLine);
 
-    // Never smaller, and not where a host has set the size or turned the text.
+    // A text never gets narrower by itself, keeps a size that the host has set, and grows upwards if it is
+    // turned.
     const auto text = header.AddTextObject("Customer", 0, 0);
     const LONG width = text.Width(), height = text.Height();
     EXPECT_EQ(text.SetText("C").Width(), width);
@@ -271,7 +272,7 @@ TEST_F(HostLayout, ATextThatNobodyGaveASizeGrowsWithItsWords) {
     EXPECT_EQ(date.TextRotationAngle(qvRotate270).Height(), widthOfDate);
 }
 
-TEST_F(HostLayout, WhatNobodyGaveAHeightFollows) {
+TEST_F(HostLayout, HeightsThatNobodyHasSetFollowTheContents) {
     const auto header = sectionOf(report, "RH");
     const LONG own = header.Height();
     const auto chart = header.AddGraphObject(qvDetailGraph, 0, 0);
@@ -284,7 +285,8 @@ TEST_F(HostLayout, WhatNobodyGaveAHeightFollows) {
     header.DeleteObject(chart);
     EXPECT_EQ(header.Height(), 2 * own);
 
-    // What is deleted takes its heading with it, and may end in another section.
+    // A deleted field takes its heading along, and a deleted box may end in another section: those sections
+    // shrink, too.
     const auto headings = sectionOf(report, "PH"), details = sectionOf(report, "D"),
                footer = sectionOf(report, "RF");
     const LONG before = headings.Height();
@@ -334,14 +336,14 @@ TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
     EXPECT_GE(header.AddTextObject(letter, 0, 0).Height(), 100 * oneLine);
     const auto frame = addSubreport(report, "RF", "Inner");
     EXPECT_LE(sectionOf(frame.OpenSubreport(), "RH").AddTextObject(paragraph, 0, 0).Width(), frame.Width());
-    // Too little room even for a word.
+    // There isn't room for even one word, so the text isn't wrapped.
     EXPECT_EQ(header.AddTextObject("Customers of ours", 11000, 0).Height(), oneLine);
-    // A long one is broken.
+    // A word that is longer than its line is broken.
     const std::string address = "Write to customer.service@example-company.com for any question";
     EXPECT_GT(header.AddTextObject(address, 9300, 0).Height(), 2 * oneLine);
 }
 
-// It grows on paper: its section stays as high as the host has made it.
+// The text grows only on pages, because its section keeps the height that the host has set.
 TEST_F(HostLayout, ANarrowerParagraphStaysWholeUntilItsHeightIsSet) {
     report = newReport({});
     std::string paragraph;
@@ -382,7 +384,7 @@ TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
     group.TopOrBottomNGroupSortOrder(qvTopNGroups).NumberOfTopOrBottomNGroups(3).DiscardOtherGroups(true);
     EXPECT_EQ(printedSums(), sums("sum(Price) DESC LIMIT 3"));
 
-    // A second field decides between equal groups, whatever the limit.
+    // A second field decides between groups with equal totals, even if the number of groups is limited.
     report.GroupSortFields().Add("Sum({Orders.Quantity}, {Orders.Product})", qvAscendingOrder);
     report.GroupSortFields().Add("Maximum({Orders.Id}, {Orders.Product})", qvDescendingOrder);
     group.TopOrBottomNSortField(report.GroupSortFields()[2].Field()).NumberOfTopOrBottomNGroups(4);
@@ -403,7 +405,7 @@ TEST_F(HostLayout, RecordsFollowTheirSortFields) {
     EXPECT_EQ(failureOf([&] { first.Field(); }).result, E_POINTER);
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id || '.00' FROM Customers ORDER BY Region, Id DESC"));
 
-    // Memos, too, go by their letters.
+    // Memos are sorted like other texts.
     sorts.Item(1).Field(columnOf(report, "Notes"));
     const auto byNotes = sqlRows("SELECT Id || '.00' FROM Customers ORDER BY substr(Name, 2), Id DESC");
     EXPECT_EQ(printedRows(report), byNotes);
@@ -427,7 +429,7 @@ TEST_F(HostLayout, FormatsAndConditionsReachPagesThatWereMadeBefore) {
     report = reopened(report);
     EXPECT_EQ(printedSums(), expected);
 
-    // A value takes the place of the formula, also the value that the option has.
+    // Setting an option removes its formula, even if the option already has that value.
     const auto again = objectOf<FieldObject>(report, "GF1", 2).Suppress(false);
     EXPECT_EQ(again.ConditionFormula(qvEnableSuppressConditionFormulaType), "");
 }
@@ -449,7 +451,7 @@ TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
     const auto deleteSection = [&](const char* area) { areaOf(full, area).Sections().Delete(1); };
     for (const char* area : {"RH", "D"}) areaOf(full, area).Sections().Add();
     const auto page = full.PageEngine().CreatePageGenerator(arrayOf()).Pages().Item(1);
-    // The host looks at a page whenever it hears of a change, and may delete what is about to go.
+    // The listener draws the page at every change, and once deletes a section that is just being deleted.
     std::function<void()> meddle;
     const ChangeListener listener(full, [&, held = page.as<IPage>().get()](LONG) {
         if (const auto now = std::exchange(meddle, nullptr)) now();
@@ -459,7 +461,7 @@ TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
 
     const std::function<void()> deletions[] = {
         [&] { sectionOf(full, "RF").DeleteObject(1); },  // a cross-tab with a chart
-        [&] { full.DeleteGroup(1); },                    // with a subreport, and a chart of it
+        [&] { full.DeleteGroup(1); },                    // a group with a subreport and a chart
         [&] { deleteSection("RH"); },
         [&] {
             meddle = [&] { deleteSection("D"); };
@@ -471,14 +473,14 @@ TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
         page.RenderEPF(qvUISafeArrayType);
     }
 
-    // The group's subreport has gone with it.
+    // The group's subreport is deleted as well, so it must not be in the file.
     full.Save(folder.path("rest.rpt"));
     CountedPtr<IStorage> file;
     ASSERT_EQ(StgOpenStorage(folder.text("rest.rpt"), ownRead, file.out()), S_OK);
     EXPECT_THAT(contentsOf(*file), testing::Each(testing::Key(testing::Not(HasSubstr("Subdocument")))));
 }
 
-TEST_F(HostLayout, WhoHearsOfAStepMayChangeTheReportOnlyOnceTheOperationHasEnded) {
+TEST_F(HostLayout, ListenersMayChangeTheReportOnlyOnceAnOperationHasEnded) {
     const auto subreport = addSubreport(report, "RF", "Others");
     const int groups = report.NumberOfGroup();
     std::vector<HRESULT> answers;
@@ -496,13 +498,13 @@ TEST_F(HostLayout, WhoHearsOfAStepMayChangeTheReportOnlyOnceTheOperationHasEnded
     EXPECT_EQ(report.NumberOfGroup(), groups);
     EXPECT_THAT(answers, testing::IsSupersetOf({E_ACCESSDENIED, S_OK}));
 
-    // A link that has just been made goes with its subreport.
+    // The listener deletes the subreport while a link is being added to it.
     const auto section = sectionOf(report, "RF");
     answer = [&] { failureOf([&] { section.DeleteObject(subreport); }); };
     subreport.Links().Add("{Orders.Id}", "{Orders.Id}");
     EXPECT_EQ(section.ReportObjects().Count(), 0);
 
-    // One that answers every change with another is refused in the end.
+    // A listener that responds to every change with another one must be refused at some point.
     const auto text = section.AddTextObject("Others", 0, 0);
     answers.clear();
     answer = [&] {
@@ -539,8 +541,7 @@ TEST_F(HostLayout, SectionsGrowWithTheirObjectsAndLinesKeepTheirEndsInOrder) {
     EXPECT_EQ(line.Left(), 100);
     EXPECT_EQ(line.Right(), 900);
     EXPECT_GE(header.Height(), 4000);
-    // One that is neither flat nor upright goes straight down, unless only a host's rounding keeps it from
-    // lying.
+    // Lines are never slanted: most become vertical, but one that is nearly horizontal becomes horizontal.
     const auto upright = header.AddLineObject(3000, 0, 0, 500), flat = header.AddLineObject(0, 0, 3000, 10);
     EXPECT_EQ(std::pair(upright.Right(), upright.Bottom()), std::pair(3000, 500));
     EXPECT_EQ(std::pair(flat.Right(), flat.Bottom()), std::pair(3000, 0));
@@ -569,11 +570,11 @@ TEST_F(HostLayout, AHeadingGoesWithTheOnlyFieldUnderIt) {
             places.push_back(objectOf<TextObject>(report, "PH", index).Left());
         return places;
     };
-    details.DeleteObject(3);  // has none over it
+    details.DeleteObject(3);  // has no heading
     EXPECT_THAT(headings(), ElementsAre(0, 2600, 9000));
     details.DeleteObject(2);
     EXPECT_THAT(headings(), ElementsAre(0, 9000));
-    details.DeleteObject(2);  // shares it
+    details.DeleteObject(2);  // shares its heading
     EXPECT_THAT(headings(), ElementsAre(0, 9000));
     details.DeleteObject(1);
     EXPECT_THAT(headings(), ElementsAre(9000));
@@ -604,7 +605,7 @@ TEST_F(HostLayout, APictureFieldHasTheSizeOfItsFirstPicture) {
     EXPECT_EQ(logo.Height(), 15);
     EXPECT_EQ(objectOf<BlobFieldObject>(reopened(report), "D", 2).XScaling(), 1);
 
-    // One that was taken upright doesn't narrow those that lie.
+    // Photographs may be taken upright or not, so the field must not get too narrow for the wide ones.
     const std::vector<BYTE> upright = photograph(6);
     folder.write("upright.jpg", {upright.begin(), upright.end()});
     runSqlite(database, "UPDATE Customers SET Logo = readfile('" + folder.path("upright.jpg") + "')");
@@ -683,7 +684,7 @@ TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
     EXPECT_THAT(runShell("pdffonts " + pdf), Not(HasSubstr("Bold")));
 }
 
-TEST_F(HostLayout, AConditionFromTheEventOfASubreportCountsForTheNextRecord) {
+TEST_F(HostLayout, AConditionFromTheEventOfASubreportAppliesFromTheNextRecord) {
     const auto id = objectOf<FieldObject>(report, "D", 1).ThousandsSeparators(false).DecimalPlaces(0);
     const auto footer = sectionOf(report, "GF1");
     for (int object = 0; object < 2; ++object) footer.DeleteObject(1);
@@ -714,7 +715,6 @@ TEST_F(HostLayout, ACrossTabShowsTheSumsOfItsGroups) {
                                "GROUP BY CustomerId ORDER BY CustomerId DESC"));
 }
 
-// Its section would cut off what lies outside.
 TEST_F(HostLayout, EveryPageHasSomethingToShow) {
     const auto expectPages = [&](const Report& of, std::size_t count) {
         exportTo(of, pdf);
@@ -723,10 +723,10 @@ TEST_F(HostLayout, EveryPageHasSomethingToShow) {
         EXPECT_THAT(boxes, Not(Contains("0 0 0 0")));
     };
     const auto groups = sqlRows("SELECT DISTINCT Product FROM Orders").size();
-    // The report header is empty.
+    // The report's header is empty, so it must not have a page of its own.
     sectionOf(report, "GH1").NewPageBefore(true);
     expectPages(report, groups);
-    // A chart without fields is an empty frame.
+    // A chart without fields shows nothing, so the header still needs no page.
     sectionOf(report, "RH").AddGraphObject(qvDetailGraph, 0, 0);
     expectPages(report, groups);
 
@@ -736,7 +736,7 @@ TEST_F(HostLayout, EveryPageHasSomethingToShow) {
     const auto label = sectionOf(labels, "D");
     label.AddFieldObject("{Customers.Name}", 0, 0);
     const auto customers = printedRows(labels).size();
-    // Millimetres that are no whole number of twips or dots.
+    // These heights in millimetres aren't whole numbers of twips or dots, but rounding must not add pages.
     for (const int height : {25, 50, 54, 105, 148}) {
         labels.SetUserPaperSize(static_cast<short>(height * 10), 1000);
         label.Height(static_cast<int>(std::lround(height * 1440 / 25.4)));
@@ -746,8 +746,8 @@ TEST_F(HostLayout, EveryPageHasSomethingToShow) {
     expectPages(labels, customers);
 }
 
-// Such as the back of each customer's last sheet.
-TEST_F(HostLayout, AnEmptySectionHasAPageWhereItsAuthorAsksForOneBeforeItAndBehindIt) {
+// Authors use an empty page, for example, as the back of each customer's last sheet.
+TEST_F(HostLayout, AnEmptySectionBetweenTwoPageBreaksHasAPage) {
     const auto groups = sqlRows("SELECT DISTINCT Product FROM Orders").size();
     const struct {
         std::function<void(Area, Section)> ask;
@@ -759,7 +759,7 @@ TEST_F(HostLayout, AnEmptySectionHasAPageWhereItsAuthorAsksForOneBeforeItAndBehi
              sectionOf(report, "GH1").NewPageBefore(true);
          },
          2 * groups - 1},
-        // It only parts what stands above it from what comes below.
+        // With a single page break, the empty section only separates the page above it from the one below.
         {[](Area, Section back) { back.NewPageBefore(true); }, groups},
         {[](Area footer, Section) { footer.NewPageAfter(true); }, groups},
         {[](Area footer, Section back) {
@@ -786,7 +786,7 @@ TEST_F(HostLayout, AnEmptySectionHasAPageWhereItsAuthorAsksForOneBeforeItAndBehi
     }
 }
 
-TEST_F(HostLayout, ATitleAloneHasNoPageHeaderThatShowsTheNextPage) {
+TEST_F(HostLayout, APageWithOnlyATitleShowsNoValuesOfTheNextPage) {
     sectionOf(report, "RH").AddTextObject("Sales", 0, 0);
     sectionOf(report, "D").Height(900);
     sectionOf(report, "PH").AddFieldObject("{Orders.Id}", 0, 0);
@@ -876,7 +876,7 @@ TEST_F(HostLayout, AFrameAsWideAsThePageHasItsRightLine) {
     report.PaperSize(qvPaperLetter).LeftMargin(1440).RightMargin(1440).TopMargin(1440);
     sectionOf(report, "RH").AddSubreportObject("Inner", 0, 0).Width(12240 - 2 * 1440);
     exportTo(report, pdf);
-    // A few dots of the margin beside it.
+    // Reads a few dots at the right margin, where the line of the frame must be black.
     EXPECT_THAT(runShell("pdftoppm -gray -r 300 -l 1 -x 2252 -W 20 -y 350 -H 1 " + pdf), Contains('\0'));
 }
 

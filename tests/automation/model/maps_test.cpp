@@ -1,4 +1,4 @@
-// A map that a report's file has, as hosts meet it.
+// Maps in report files, as hosts place, format and export them.
 #include "charts/mapped_sales.h"
 #include "host_commands.h"
 #include "support/common_modules.h"
@@ -13,7 +13,7 @@ using testing::HasSubstr;
 
 class HostMaps : public ModelTest {
 protected:
-    // Of two regions of the layer that comes with the library.
+    // Saves a report with a map of two regions from the library's sample layer.
     HostMaps() {
         sales.query("UPDATE Orders SET Region = iif(Id % 2, 'Glenmarch', 'Aldermoor')");
         maps::addGroupMap(sales, sales.header(0)).mapDefinition()->style().mapTitle = u"The island";
@@ -64,7 +64,7 @@ TEST_F(HostMaps, FindTheSampleLayerOfAnInstalledLibrary) {
     EXPECT_THAT(textOfPdf(pdf), testing::AllOf(HasSubstr("The island"), HasSubstr("Hollowmere")));
 
     if (hasCommonModules()) GTEST_SKIP();
-    // Without the control, the rest of the page is whole.
+    // Without the map control, the rest of the page must still be printed.
     std::filesystem::remove(prefix + "/lib/varnock/map_control.so");
     runShell(print);
     EXPECT_THAT(rowsOfText(textOfPdf(pdf)), testing::AllOf(testing::SizeIs(10), testing::Contains("9.00")));

@@ -1,4 +1,4 @@
-// What ready-made looks make of reports as people have them.
+// Ready-made styles, applied to reports as people design them.
 #include "support/full_report.h"
 
 namespace varnock {
@@ -10,7 +10,7 @@ using testing::HasSubstr;
 
 class ReadyMadeLooks : public ModelTest {
 protected:
-    // Three columns side by side, and a group whose footer is empty.
+    // Makes a report with three columns side by side, and a group with an empty footer.
     Report newGroupedList() const {
         const Report list = newReport({"Orders"});
         for (const auto& [column, left] : {std::pair("Product", 0), {"Id", 2600}, {"Price", 4100}})
@@ -56,7 +56,7 @@ TEST_F(ReadyMadeLooks, KeepAHeadingWithAFieldWhole) {
     EXPECT_THAT(whole, testing::EndsWith(" on"));
     report.ReportFormatStyle(qvRFShadingStyle);
     EXPECT_THAT(printedRows(report), testing::Contains(whole));
-    // The line below it moves with its end.
+    // The line below the heading must move down when the heading grows.
     EXPECT_TRUE(objectOf<LineObject>(report, "PH", 4).ExtendToBottomOfSection());
 }
 
@@ -73,7 +73,7 @@ TEST_F(ReadyMadeLooks, LeaveTheWordsOfTotalsWholeAndInTheirOrder) {
         EXPECT_THAT(textOfPdf(pdf), testing::ContainsRegex("[0-9] +orders +Sum of all deliveries +[0-9]"))
             << style;
     }
-    // Frames go around the whole cell.
+    // Each frame must enclose the whole cell, not only the narrow total in it.
     list.ReportFormatStyle(qvRFDropTableStyle);
     for (const auto object : footer.ReportObjects()) {
         if (object.as<ReportObject>().Kind() != qvBoxObject) continue;
@@ -113,7 +113,7 @@ TEST_F(ReadyMadeLooks, ShowTotalsBesideNamesAndNotes) {
     }
 }
 
-// Fields of words are often wider than what they show.
+// The product's field covers the beginning of the price, because fields are often wider than their texts.
 TEST_F(ReadyMadeLooks, LeaveHeadingsAboveFiguresBehindWideFields) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "D").AddFieldObject("{Orders.Product}", 0, 0).Width(2500);
@@ -136,7 +136,7 @@ TEST_F(ReadyMadeLooks, EndBothLinesOfAHeadingAboveItsFigures) {
     const auto pages = sectionOf(list, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 0, 200);
     list.ReportFormatStyle(qvRFStandardStyle);
     for (const TextObject& heading : headings) EXPECT_EQ(heading.HorAlignment(), qvRightAlign);
-    // It stands at the right end of the list.
+    // The page number is at the right end of the list, so it ends there, too.
     EXPECT_EQ(pages.HorAlignment(), qvRightAlign);
 }
 
@@ -187,10 +187,10 @@ TEST_F(ReadyMadeLooks, LeaveARemarkBelowItsRecord) {
         EXPECT_EQ(remark.Left(), first.Left()) << style;
         EXPECT_GT(remark.Left() + remark.Width(), last.Left()) << style;
     }
-    // The lines of a table would run through it.
+    // The lines of the table would run through the remark, so it needs a white background.
     list.ReportFormatStyle(qvRFTableStyle);
     EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
-    // So it covers the end of the box around the record, which needs a line of its own.
+    // The background covers the lower edge of the box around the record, so the remark needs a line there.
     list.ReportFormatStyle(qvRFDropTableStyle);
     EXPECT_EQ(areaOf(list, "D").Sections().Item(2).ReportObjects().Item(2).as<ReportObject>().Kind(),
               qvLineObject);
@@ -230,8 +230,8 @@ TEST_F(ReadyMadeLooks, EndTheTextsOfANarrowListWithItsColumn) {
     EXPECT_EQ(text.Left() + text.Width(), number.Left() + number.Width());
 }
 
-// Each field is wider than forty large letters, and has room for about half of its value.
-TEST_F(ReadyMadeLooks, LetLongWordsOfWideFieldsGoOnInAnotherLine) {
+// Even these wide fields have room for only half of their values, so the rest must be wrapped.
+TEST_F(ReadyMadeLooks, WrapLongValuesOfWideFields) {
     runSqlite(database,
               "CREATE TABLE Notes (Day DATE, Note VARCHAR(250));"
               "INSERT INTO Notes VALUES ('2026-05-04', replace(printf('%40s', ''), ' ', 'word ') || 'end')");
@@ -246,7 +246,7 @@ TEST_F(ReadyMadeLooks, LetLongWordsOfWideFieldsGoOnInAnotherLine) {
     const auto endsValue = [](const std::string& row) { return row.ends_with("end"); };
     for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
         list.ReportFormatStyle(QVReportFormatStyle{style});
-        // Looks repeat a group's name below it.
+        // The fourth value is the group's name, which styles repeat below the group.
         const auto rows = printedRows(list);
         EXPECT_EQ(std::ranges::count_if(rows, endsValue), 4) << style;
     }
@@ -393,13 +393,13 @@ TEST_F(ReadyMadeLooks, BeginListsAboveTheirCrossTabs) {
         sectionOf(list, footer).AddCrossTabObject(0, 0).RowGroups().Add("{Orders.Product}");
         list.ReportFormatStyle(qvRFLeadingBreakStyle);
         EXPECT_LT(value.Left(), 100) << footer;
-        // And the line below the records isn't drawn through them.
+        // The line below the records must not run through the cross-tab.
         if (footer != std::string("GF1")) continue;
         EXPECT_EQ(objectOf<LineObject>(list, footer, 3).Top(), 0);
     }
 }
 
-TEST_F(ReadyMadeLooks, KeepTheirColumnsWhereAnotherHasNoLabelForTheTotals) {
+TEST_F(ReadyMadeLooks, GiveTheSameColumnsAgainAfterAnotherStyle) {
     const Report list = newReport({"Orders"});
     list.AddGroup(0, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
     const auto amount = sectionOf(list, "D").AddFieldObject("{Orders.Quantity}", 0, 0);
@@ -421,17 +421,17 @@ TEST_F(ReadyMadeLooks, DrawNoColumnsThroughARemarkBelowTheHeadings) {
         sectionOf(list, "PH").AddTextObject(heading, left, 0);
     list.ReportFormatStyle(qvRFTableStyle);
     EXPECT_EQ(remark.BackColor(), 0xFFFFFF);
-    // The table begins below the date.
+    // The lines of the table begin below the date that the style adds.
     const auto date = objectOf<FieldObject>(list, "PH", 5);
     EXPECT_GE(objectOf<LineObject>(list, "PH", 6).Top(), date.Top() + date.Height());
-    // White would spoil a coloured section.
+    // In a coloured section, the remark must get that colour instead of white.
     remark.BackColor(0xFFFFFFFF);
     sectionOf(list, "PH").BackColor(0xF0F0F0);
     list.ReportFormatStyle(qvRFTableStyle);
     EXPECT_EQ(remark.BackColor(), 0xF0F0F0);
 }
 
-// There is no page around which a table could have its box.
+// A subreport has no pages of its own, so its table can't have one box around each page.
 TEST_F(ReadyMadeLooks, DrawABoxAroundEachRecordOfASubreport) {
     const Report inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
     inner.Database().Tables().Add(database, "Orders");
@@ -440,7 +440,7 @@ TEST_F(ReadyMadeLooks, DrawABoxAroundEachRecordOfASubreport) {
     EXPECT_EQ(objectOf<ReportObject>(inner, "D", 2).Kind(), qvBoxObject);
 }
 
-// In Arabic lists, say.
+// Arabic lists, for example, have their names and labels at the right.
 TEST_F(ReadyMadeLooks, LeaveNamesThatStandAtTheRight) {
     report.AddGroup(0, "{Orders.CustomerId}", qvGCAnyValue, qvAscendingOrder);
     const auto price = sectionOf(report, "D").AddFieldObject("{Orders.Price}", 8000, 0);
@@ -466,8 +466,9 @@ TEST_F(ReadyMadeLooks, LeaveNamesThatStandAtTheRight) {
     }
 }
 
-// They stand at the right of their field, wherever that is.
-TEST_F(ReadyMadeLooks, BeginWithNumbersThatNameGroups) {
+// Numbers are right-aligned in their fields, so a field that stayed in its place would seem to be in the
+// middle.
+TEST_F(ReadyMadeLooks, MoveNumbersThatNameGroupsToTheLeft) {
     const Report list = newReport({"Orders"});
     const auto product = sectionOf(list, "D").AddFieldObject("{Orders.Product}", 0, 0);
     sectionOf(list, "D").AddFieldObject("{Orders.Price}", 4000, 0);
@@ -477,7 +478,7 @@ TEST_F(ReadyMadeLooks, BeginWithNumbersThatNameGroups) {
     EXPECT_NEAR(number.Left(), product.Left(), 50);
 }
 
-// At the end of its section, a line would touch the first record.
+// A line at the end of the section would touch the first record, so the name's field gets it as its border.
 TEST_F(ReadyMadeLooks, DrawTheLineOfANameThatMayGrowBelowIt) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
@@ -489,7 +490,8 @@ TEST_F(ReadyMadeLooks, DrawTheLineOfANameThatMayGrowBelowIt) {
     EXPECT_EQ(header.ReportObjects().Count(), 1);
 }
 
-// A further section of the header has the headings of the columns, or shows only on the next page.
+// The header's second section has the headings of the columns or is only for later pages, so it needs no
+// name.
 TEST_F(ReadyMadeLooks, NameEachGroupOnceWhereItBegins) {
     for (const bool hasName : {true, false}) {
         const Report list = newGroupedList();
@@ -523,7 +525,7 @@ TEST_F(ReadyMadeLooks, WidenNewAmountsInLargeLettersOnce) {
     }
 }
 
-// There, new fields have larger letters than elsewhere.
+// A user with Japanese settings, for whom new fields have larger letters.
 struct JapaneseUser {
     JapaneseUser() { setUserLocale("ja-JP"); }
     ~JapaneseUser() { setUserLocale("en-US"); }
@@ -560,11 +562,11 @@ TEST_F(ReadyMadeLooks, MakeColumnsOfAllLinesOfARecord) {
         list.ReportFormatStyle(QVReportFormatStyle{style});
         EXPECT_GT(steps.Left(), name.Left() + name.Width()) << style;
         EXPECT_NEAR(steps.Left(), price.Left(), 100) << style;
-        // The headings of its columns go with the subreport.
+        // The subreport has two columns, whose headings must move with it.
         EXPECT_EQ(second.Left() - first.Left(), 1200) << style;
         EXPECT_NEAR(first.Left(), steps.Left(), 100) << style;
         EXPECT_EQ(alone.Left() + alone.Width(), price.Left() + price.Width()) << style;
-        // Its background would hide the price.
+        // A white background of the subreport would hide the price.
         EXPECT_NE(steps.BackColor(), 0xFFFFFF) << style;
     }
 }

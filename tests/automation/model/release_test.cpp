@@ -1,16 +1,16 @@
-// What must need no memory, or always the same.
+// Operations that must allocate no memory, or the same amount each time.
 #include "support/counted_memory.h"
 #include "support/full_report.h"
 
 namespace varnock {
 namespace {
 
-// Services release them because memory is full.
+// Services release reports when memory is full, so this must not need any more.
 TEST_F(ModelTest, ReportsAreReleasedWithoutAnyAllocation) {
     host::Report made = fullReport();
     addFormula(made, "Seen", "global numberVar ordersSeen := ordersSeen + 1");
     show(made, "GH1", {"{@Seen}"});
-    // Nothing else uses that column.
+    // Links the subreport by a column that nothing else uses.
     addSubreport(made, "GF1", "Linked").Links().Add("{Customers.Id}", "{Orders.CustomerId}");
     printedRows(made);
     host::Report saved = reopened(made);
@@ -22,7 +22,7 @@ TEST_F(ModelTest, ReportsAreReleasedWithoutAnyAllocation) {
     }
 }
 
-TEST_F(ModelTest, ParametersTakeTheLastOfManyValuesLikeTheFirst) {
+TEST_F(ModelTest, ParametersNeedNoMoreMemoryForTheLastOfManyValues) {
     const host::Report made = newReport({"Orders"});
     const auto ids = addParameter(made, "Ids", host::qvNumberField).EnableMultipleValues(true);
     made.RecordSelectionFormula("{Orders.Id} = {?Ids}");

@@ -1,4 +1,4 @@
-// Whoever refers to something goes on after it has got another name.
+// Formulas, queries and objects that refer to something by its name, and must follow when it is renamed.
 #include "support/ledger_report.h"
 
 namespace varnock {
@@ -12,7 +12,7 @@ protected:
         report = newReport({"Customers", "Orders"});
         linkTables(report);
     }
-    // The host says which columns have another name now.
+    // Renames the column in the database, and maps it to its new name as a host does.
     void renameColumn(const std::string& table, const std::string& from, const std::string& to) {
         runSqlite(database, "ALTER TABLE " + table + " RENAME \"" + from + "\" TO \"" + to + '"');
         report.FieldMappingType(qvEventFieldMapping);
@@ -56,7 +56,7 @@ TEST_F(RenamedParts, ATableIsFoundUnderEachSpelling) {
     addFormula(report, "Amount", "{ORDERS.Quantity} * { Orders .Price}");
     report.RecordSelectionFormula("{orders.Quantity} > 20");
     put("D", "{@Amount}");
-    // The query inside reads the table itself.
+    // The inner query reads the database's own table Orders, whatever the report calls its table.
     report.SQLExpressionFields().Add(
         "Text", "'Orders.Id ' || Orders.Id || (SELECT min(Orders.Id) FROM Orders) || \"Orders\".\"Price\"");
     put("D", "{%Text}");
@@ -87,7 +87,7 @@ TEST_F(RenamedParts, AHostsOwnConditionsFollowTheirTable) {
     EXPECT_EQ(printedRows(report.DiscardSavedData()), before);
 }
 
-TEST_F(RenamedParts, AnAlertIsAskedForWhereverFormulasStand) {
+TEST_F(RenamedParts, AnAlertIsRenamedInAllFormulas) {
     const auto alert = report.ReportAlerts().Add("Late", "", true, "{Orders.Quantity} > 40", "");
     put("D", "{Orders.Id}");
     const char* const asking = "IsAlertTriggered('late') and {Orders.Price} > 20 // 'Late'";

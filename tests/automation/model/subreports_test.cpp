@@ -1,4 +1,4 @@
-// What hosts see of subreports on pages and outside them.
+// Subreports on pages, in exports, and in the rows that hosts read.
 #include "support/full_report.h"
 
 namespace varnock {
@@ -8,7 +8,7 @@ using namespace host;
 
 class HostSubreports : public ModelTest {};
 
-TEST_F(HostSubreports, AreEverywhereWhereOnlyAFormulaShowsThem) {
+TEST_F(HostSubreports, AreInAllExportsWhereOnlyAFormulaShowsThem) {
     for (const std::string place : {"object", "section", "area"}) {
         SCOPED_TRACE(place);
         const Report report = newReport({"Customers"});
@@ -54,7 +54,7 @@ TEST_F(HostSubreports, KeepASectionFromBeingBlankAsLongAsTheirFrameIsSeen) {
     EXPECT_LT(topOfText(), withFrame - header.Height() / 20 + 2);
 }
 
-TEST_F(HostSubreports, ChangeWhatFormatsOfLaterObjectsSeeInAllExports) {
+TEST_F(HostSubreports, ChangeSharedVariablesForLaterObjectsInAllExports) {
     const std::string count = "Shared NumberVar n := n + 1; ";
     for (const std::string counting : {"value", "format", "format alone"}) {
         for (const bool isFirst : {true, false}) {
@@ -117,7 +117,7 @@ TEST_F(HostSubreports, KeepTheirLinksUnderAnotherSelection) {
     EXPECT_EQ(inner.RecordSelectionFormula(), "");
 }
 
-TEST_F(HostSubreports, StayAtTheFileThatTheyWereGiven) {
+TEST_F(HostSubreports, KeepTheDatabaseFileThatTheHostHasSetForThem) {
     const auto fileOf = [&](const std::string& place) { return folder.path(place + ".db"); };
     for (const std::string place : {"north", "south"})
         runSqlite(fileOf(place), "CREATE TABLE Places AS SELECT '" + place + "' AS Name");
@@ -132,7 +132,8 @@ TEST_F(HostSubreports, StayAtTheFileThatTheyWereGiven) {
         tablesOf(report)[1].SetLogOnInfo("", fileOf(place));
         EXPECT_EQ(printedRows(report), std::vector<std::string>({place, "north"}));
     }
-    // One that the host gives to all is the whole report's.
+    // If the host sets the same file for all parts, it belongs to the whole report, so all follow the next
+    // change.
     for (const Report& part : {report, inner}) tablesOf(part)[1].SetLogOnInfo("", fileOf("north"));
     printedRows(report);
     tablesOf(report)[1].SetLogOnInfo("", fileOf("south"));
@@ -154,7 +155,7 @@ TEST_F(HostSubreports, TakeThePreviewPictureAwayWithTheirRecords) {
     EXPECT_LT(sizeOfSummary(), 5000);
 }
 
-TEST_F(HostSubreports, HandCommandsValuesOfAnyType) {
+TEST_F(HostSubreports, PassValuesOfAnyTypeToCommands) {
     const auto expected = rowsOfText(runSqlite(database, "SELECT Name FROM Customers WHERE Id = 3"));
     for (const std::string linked : {"{?Chosen}", "{Customers.Id}", ""}) {
         SCOPED_TRACE(linked);
@@ -196,7 +197,7 @@ TEST_F(HostSubreports, NeedAValueForTheirLinkWhenExportedAlone) {
     EXPECT_EQ(printedRows(inner), sqlRows("SELECT Id FROM Orders WHERE CustomerId = 2"));
 }
 
-TEST_F(HostSubreports, NeedANewValueOnceTheReportHasGivenUpTheSameOne) {
+TEST_F(HostSubreports, NeedANewValueOnceTheReportsEqualValueHasChanged) {
     const Report made = newReport({"Customers"});
     const Report madeInside = addSubreport(made, "RF", "Inner").OpenSubreport();
     for (const auto& [report, column] :
@@ -217,7 +218,7 @@ TEST_F(HostSubreports, NeedANewValueOnceTheReportHasGivenUpTheSameOne) {
                         testing::HasSubstr("{?Customer} has no value"));
         inner.SetCurrentValue(2);
         EXPECT_THAT(printedRows(report), testing::ElementsAre("2", "2"));
-        // The host has just given this one.
+        // The subreport keeps a value that the host has just set, although the main report gets another one.
         inner.SetCurrentValue(2);
         own.SetCurrentValue(3);
         EXPECT_THAT(printedRows(report), testing::ElementsAre("3", "2"));
@@ -248,7 +249,7 @@ TEST_F(HostSubreports, ReadTheDataBesideTheFileThatTheyAreImportedFrom) {
         EXPECT_THAT(printedRows(main), testing::ElementsAre("north"));
         main.Save(file);
     }
-    // What lies in one folder moves with it.
+    // Data in the report's own folder must be found again after the whole folder has been moved.
     std::filesystem::rename(folder.path("north"), folder.path("west"));
     EXPECT_THAT(printedRows(opened(folder.path("west/main.rpt")).DiscardSavedData()),
                 testing::ElementsAre("north"));
@@ -291,7 +292,8 @@ TEST_F(HostSubreports, KeepTheValuesOfTheirParametersWhenImportedAgain) {
     EXPECT_TRUE(object.ReimportSubreport());
     EXPECT_THAT(printedRows(reopened(main)), testing::ElementsAre("2", "3", "5"));
 
-    // One of several values would be a choice that nobody made.
+    // The parameter now takes only one value, but the library must not choose one of the former values
+    // itself.
     writePart(false);
     EXPECT_TRUE(object.ReimportSubreport());
     EXPECT_THAT(refusal(), testing::HasSubstr("{?Some} has no value"));

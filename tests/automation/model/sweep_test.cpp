@@ -1,4 +1,4 @@
-// Every member of the parts of a report, called by its description with whatever a host might hand in.
+// Calls of every member of a report's parts, with all kinds of arguments that a host might pass.
 #include <list>
 #include <random>
 
@@ -34,7 +34,7 @@ TEST_F(Sweep, WhateverIsHandedInLeavesAReportThatCanBeSavedAndOpened) {
 
 TEST_F(Sweep, ScriptsReachEveryMemberByItsName) {
     for (const Route& route : routes) {
-        // Scripts have the interface of the object's kind.
+        // Skips the common interfaces, because scripts always get the one of the object's kind.
         if (route.interface == &IFieldDefinition::description ||
             route.interface == &IReportObject::description)
             continue;
@@ -42,7 +42,8 @@ TEST_F(Sweep, ScriptsReachEveryMemberByItsName) {
         const auto object = queryInterface<IDispatch>(face.get());
         for (const MemberDescription& member : route.interface->members) {
             SCOPED_TRACE(route.nameOf(member));
-            // What a getter doesn't take is for the object that it gives.
+            // A getter passes surplus arguments on to the object that it returns, so only other members must
+            // refuse them.
             if (!isObjectType(member.result.type)) {
                 const std::vector<Variant> tooMany(member.parameters.size() + 1, Variant(1));
                 EXPECT_EQ(callByName(*object, member, tooMany).result, DISP_E_BADPARAMCOUNT);
@@ -56,7 +57,7 @@ TEST_F(Sweep, ScriptsReachEveryMemberByItsName) {
     }
 }
 
-// The sanitizers tell of a report that closes twice, or never.
+// The sanitizers report a report that is closed twice or never.
 TEST_F(Sweep, WhateverIsReleasedLastKeepsTheReportOpen) {
     for (unsigned seed = 0; seed < 8; ++seed) {
         std::vector<std::pair<const Route*, CountedPtr<IUnknown>>> held;
@@ -99,12 +100,13 @@ TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
         }
     }
     std::erase_if(unchanged, [&](const std::string& name) { return changed.contains(name); });
-    // The locale has one calendar, and only texts have masks.
+    // These can't be changed, because the locale has only one calendar, and only text parameters have edit
+    // masks.
     EXPECT_THAT(unchanged,
                 testing::ElementsAre("IFieldElement.DateCalendarType", "IFieldObject.DateCalendarType",
                                      "IParameterFieldDefinition.EditMask"));
-    // Opening ends a hierarchy without its fields, lets every cross-tab break, and lets the parameter be
-    // null. The file of a chart of bars has no place for what only pies and solids have.
+    // Opening a report ends a hierarchy without fields, allows page breaks in cross-tabs, and lets parameters
+    // be null. Files of bar charts have no place for the options of pies and 3D charts.
     EXPECT_THAT(lost, testing::ElementsAre(
                           "IArea.EnableHierarchicalGroupSorting", "ICrossTabObject.KeepTogether",
                           "IGraphObject.SliceDetachment", "IGraphObject.ViewingAngle",
@@ -126,13 +128,13 @@ TEST_F(Sweep, WhateverIsReadCanBePutBack) {
                 refused.insert(route.nameOf(put));
         }
     }
-    // No summary is chosen, and the picture is smaller than a host may make it.
+    // No summary sorts the groups yet, and the picture is smaller than hosts may make it.
     EXPECT_THAT(refused,
                 testing::ElementsAre("IArea.TopOrBottomNSortField", "IQVOleObject.Height",
                                      "IQVOleObject.Width", "IReportObject.Height", "IReportObject.Width"));
 }
 
-// Also before the object has what the value is for.
+// An option must be kept even if the object doesn't have the part yet that the option is for.
 TEST_F(Sweep, NewObjectsKeepWhatTheyTake) {
     report = newReport({"Orders"});
     report.RunningTotalFields().Add("Total");
@@ -163,8 +165,8 @@ TEST_F(Sweep, NewObjectsKeepWhatTheyTake) {
             }
         }
     }
-    // Groups without a total keep their order, only a designer can place a legend, all texts are Unicode, and
-    // each alignment is one.
+    // Groups without a total can't be sorted by one, only designers can place a legend freely, all texts are
+    // Unicode, and the default alignment of texts is read as left.
     EXPECT_THAT(unheard, testing::ElementsAre("IArea.TopOrBottomNGroupSortOrder",
                                               "IGraphObject.LegendPosition", "IReport.TranslateDosMemos",
                                               "IReport.TranslateDosStrings", "ITextObject.HorAlignment"));
@@ -210,7 +212,7 @@ TEST_F(Sweep, ARunEndsWellWhateverItsFormatEventsCall) {
             for (std::size_t i = 0; i < faces.size(); ++i) {
                 for (const MemberDescription& member : routes[i].interface->members) {
                     auto lists = argumentsFor(member);
-                    // Lengths of miles would fill pages without end.
+                    // Leaves out the extreme values, because enormous lengths would make pages without end.
                     lists.resize(std::min<std::size_t>(lists.size(), 5));
                     for (const auto& arguments : lists) callSlot(faces[i].get(), member, arguments);
                 }
@@ -225,8 +227,8 @@ TEST_F(Sweep, ARunEndsWellWhateverItsFormatEventsCall) {
             if (before[i][name] != value) lasting.insert(toUtf8(routes[i].interface->name) + "." + name);
         }
     }
-    // Fields in texts and prompts may be changed at any time; new conditions use fields, which then learn
-    // their type.
+    // Events may change fields in texts, and prompts. A new condition uses fields, which changes their use
+    // counts and types.
     EXPECT_THAT(lasting, testing::Each(testing::MatchesRegex(
                              "IFieldElement\\..*|.*\\.(Prompt|UseCount|ValueType|NumberOfBytes)")));
     reopened(report);

@@ -1,4 +1,4 @@
-// The figures of summaries, running totals and groups, as a host asks for them.
+// Values of summaries, running totals and groups, compared with SQL.
 #include "support/ledger_report.h"
 
 namespace varnock {
@@ -8,7 +8,8 @@ using namespace host;
 
 class HostTotals : public LedgerTest {
 protected:
-    // A line for each city, region and the whole. `figure` sees the records of one as the table G.
+    // Returns the SQL for a row per city and region, and one for the whole report. `figure` is a query of the
+    // table G, which has the records of that row.
     static std::string atEveryLevel(const std::string& figure) {
         return "WITH S(r, c) AS (SELECT Region, City FROM L UNION SELECT Region, NULL FROM L UNION SELECT "
                "NULL, "
@@ -28,7 +29,7 @@ protected:
             .NumberOfTopOrBottomNGroups(count)
             .DiscardOtherGroups(discardOthers);
     }
-    // The first page of each, as a viewer opens it.
+    // Returns the first page of each group, as a viewer opens it.
     std::string groupsAt(std::initializer_list<Value> paths) const {
         std::string pages;
         for (const Value& path : paths)
@@ -227,7 +228,7 @@ TEST_F(HostTotals, SpecifiedGroupsComeInTheirOrder) {
         areaOf(report, "GH1").SpecifiedGroups(specifiedGroups({{u"Low", late}}));
         EXPECT_EQ(failureOf([&] { printedRows(report); }).result, resultOfError(29827));
     }
-    // No other formula can name this one.
+    // Formulas can't refer to a formula with a brace in its name, but groups can.
     areaOf(report, "GH1").GroupConditionField(addFormula(report, "a}b", "{L.Region}"));
     areaOf(report, "GH1").SpecifiedGroups(groups);
     expectFigures(figures);
@@ -242,7 +243,7 @@ TEST_F(HostTotals, AGroupWithoutValuesHasACountOf0) {
     expectFigures("SELECT 'West', 0, 0");
 }
 
-TEST_F(HostTotals, HiddenConditionsGoOnWhenTheServerGroups) {
+TEST_F(HostTotals, ConditionsOfHiddenSectionsWorkWithGroupingOnTheServer) {
     const std::tuple<const char*, const char*, bool> cases[] = {
         {"D", "{L.Amount} < 2", false},
         {"GF2", "Sum({L.Amount}, {L.City}) < 100", true},
@@ -262,8 +263,8 @@ TEST_F(HostTotals, HiddenConditionsGoOnWhenTheServerGroups) {
     }
 }
 
-// R numbers the records and their cities; a region's page follows those that asked for a new one.
-TEST_F(HostTotals, WhatPagesAskOfRecordsIsTheSameWhoeverGroups) {
+// In the SQL, R numbers the records and cities. Each region is on the page after all earlier page breaks.
+TEST_F(HostTotals, PagesShowTheSameWithGroupingOnTheServer) {
     const std::string numbered =
         "WITH R AS (SELECT *, row_number() OVER (ORDER BY Region, City, Id) n, dense_rank() OVER (ORDER BY "
         "Region, City) g, row_number() OVER (PARTITION BY Region ORDER BY City DESC, Id DESC) back FROM L) ";
@@ -292,7 +293,7 @@ TEST_F(HostTotals, WhatPagesAskOfRecordsIsTheSameWhoeverGroups) {
             for (const char* hidden : {"GH2", "GF2"}) areaOf(report, hidden).HideForDrillDown(true);
             addFormula(report, "Shown", shown);
             put("GF1", "{@Shown}");
-            // Else the first page would be empty, and none.
+            // Without this line, the first page would be empty, and so wouldn't exist.
             sectionOf(report, "GH1").AddLineObject(0, 0, 1000, 0);
             sectionOf(report, "D")
                 .ConditionFormula(qvSectionAreaEnableNewPageAfterConditionFormulaType, newPageAfter);
@@ -304,7 +305,7 @@ TEST_F(HostTotals, WhatPagesAskOfRecordsIsTheSameWhoeverGroups) {
     }
 }
 
-TEST_F(HostTotals, DrillDownsHaveTheTotalsAroundThemWhoeverGroups) {
+TEST_F(HostTotals, DrillDownsShowTheSameWithGroupingOnTheServer) {
     const std::pair<const char*, const char*> cases[] = {
         {"GF2", "PercentOfSum({L.Amount}, {L.City})"},
         {"GF2", "PercentOfSum({L.Amount}, {L.City}, {L.Region})"},
@@ -326,7 +327,7 @@ TEST_F(HostTotals, DrillDownsHaveTheTotalsAroundThemWhoeverGroups) {
     }
 }
 
-TEST_F(HostTotals, GroupsOfAnyPeriodOpenToTheSameRecordsWhoeverGroups) {
+TEST_F(HostTotals, GroupsOfAnyPeriodHaveTheSameRecordsWithGroupingOnTheServer) {
     runSqlite(database,
               "CREATE TABLE Moments (Id INTEGER, Moment DATETIME, Hour TIME); INSERT INTO Moments SELECT "
               "value, m, time(m) FROM (SELECT value, datetime('2023-12-31 22:10', (value * value * 9) || "
@@ -350,13 +351,13 @@ TEST_F(HostTotals, GroupsOfAnyPeriodOpenToTheSameRecordsWhoeverGroups) {
         for (const char* column : {"{Moments.Moment}", "{Moments.Hour}"}) expectSame(column, period);
 }
 
-TEST_F(HostTotals, RunningTotalsAreNoDuplicatesOfThemselves) {
+TEST_F(HostTotals, RunningTotalsAreNotSuppressedAsTheirOwnDuplicates) {
     addRunningTotal("Records", qvSTCount).SetSummarizedField("{L.Id}");
     objectOf<FieldObject>(report, "D", 1).SuppressIfDuplicated(true);
     expectFigures("SELECT row_number() OVER () FROM L");
 }
 
-TEST_F(HostTotals, HiddenRecordsHandTheirSumToSubreportsWhoeverGroups) {
+TEST_F(HostTotals, HiddenRecordsPassTheirSumToSubreportsWithGroupingOnTheServer) {
     for (const bool onServer : {false, true}) {
         report = newReport({"L"});
         groupBy({"Region"});
@@ -370,7 +371,7 @@ TEST_F(HostTotals, HiddenRecordsHandTheirSumToSubreportsWhoeverGroups) {
     }
 }
 
-TEST_F(HostTotals, AParameterChoosesTheSelectionWhoeverGroups) {
+TEST_F(HostTotals, AParameterChangesTheSelectionWithGroupingOnTheServer) {
     groupBy({"Region"});
     summarize(1, "{L.Weight}", qvSTSum);
     const auto isShort = addParameter(report, "Short", qvBooleanField);
@@ -423,7 +424,8 @@ TEST_F(HostTotals, TheRecordThatWasReadFirstNamesTheParentOfItsGroup) {
         .SetInstanceIDField("{L.City}")
         .SetParentIDField("{L.Boss}");
     expectFigures("SELECT City FROM L GROUP BY 1");
-    // The kept records are totalled again, in the order in which they are printed.
+    // For the new total, the library goes through the saved records again, but in the order in which they are
+    // printed.
     summarize(1, "{L.Weight}", qvSTSum);
     expectFigures("SELECT City, sum(Weight) FROM L GROUP BY 1");
 }
@@ -449,7 +451,7 @@ TEST_F(HostTotals, RunningTotalsFollowTheirConditionsOverThePages) {
         "count(DISTINCT Amount) FROM N B WHERE B.i <= M.i) FROM M ORDER BY i");
 }
 
-// What two purchases and their corrections leave of binary numbers is no weight.
+// These weights add up to zero, except for the rounding error of binary numbers, which is no weight.
 TEST_F(HostTotals, WeightsThatCancelOutHaveNoAverage) {
     runSqlite(
         database,

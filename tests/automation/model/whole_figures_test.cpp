@@ -1,4 +1,4 @@
-// Figures are shown whole or as ###, wherever a host puts them, and keep the names by which it finds them.
+// Numbers and dates in narrow places: pages show them whole or as ###, but never cut.
 #include "platform/locale/locale_settings.h"
 #include "support/full_report.h"
 
@@ -32,13 +32,13 @@ TEST_F(HostFigures, AreMarkedWhereTheyDoNotFit) {
         EXPECT_THAT(textOfPdf(pdf), HasSubstr("-123,4")) << &place - places;
         field.Width(600);
     }
-    // Whoever names the groups writes texts, of which the beginning tells enough.
+    // Group names by a formula are texts, which may be cut.
     report.GroupNameFields()[1].GroupNameConditionFormula("'Room 7 and all that is in it'");
     exportTo(report, pdf);
     EXPECT_THAT(textOfPdf(pdf), HasSubstr("Room"));
 }
 
-// Each level of a hierarchy stands further to the right.
+// Each level of a hierarchy is indented further, and so has less room.
 TEST_F(HostFigures, AreWholeOrMarkedWhereTheirLevelLeavesThemLessRoom) {
     runSqlite(database,
               "CREATE TABLE Staff (Id INTEGER, Boss INTEGER, Pay DECIMAL(10,2), Since DATE);"
@@ -75,7 +75,8 @@ TEST_F(HostFigures, OfTheAfternoonAreNotTakenForTheMorning) {
     EXPECT_THAT(textOfPdf(pdf), HasSubstr("11:05:00PM"));
 }
 
-// "1:05:00PM" would be ten hours earlier, "10/31/20" four years, and "Page 12 of 1" nothing at all.
+// Cut values would be wrong: "1:05:00PM" is ten hours too early, "10/31/20" four years, and "Page 12 of 1"
+// makes no sense.
 TEST_F(HostFigures, OfTimesAndPagesAreWholeOrMarkedToo) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime(2024, 10, 31, 23, 5, 0) + 0 * {Orders.Id}");
@@ -96,7 +97,7 @@ TEST_F(HostFigures, OfTimesAndPagesAreWholeOrMarkedToo) {
     EXPECT_THAT(rows, testing::Contains(testing::MatchesRegex("Page 12 of 1[23][|]#+")));
 }
 
-// "11:05" without its "PM", or "1:05:00 PM", would be another time.
+// A time that is cut, such as "11:05" without its "PM" or "1:05:00 PM", would be another time.
 TEST_F(HostFigures, OfADateWithItsTimeAreBothOrTheDateAlone) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime(2024, 10, 31, 23, 5, 0)");
@@ -118,7 +119,7 @@ TEST_F(HostFigures, OfADateWithItsTimeAreBothOrTheDateAlone) {
     }
 }
 
-// A row without its time would be read as a day without one.
+// If only some rows had room for their time, the others would look like dates without a time.
 TEST_F(HostFigures, OfADateWithItsTimeAreAlikeInAllRows) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime({Orders.Ordered}, Time(1, 11, 11))");
@@ -132,7 +133,7 @@ TEST_F(HostFigures, OfADateWithItsTimeAreAlikeInAllRows) {
                  {qvUseWindowsShortDate, 1400, shortDate},
                  {qvUseWindowsShortDate, 1500, shortDate + time},
                  {qvUseWindowsLongDate, 2335, longDate},
-                 // Wide enough for "Monday, May 6, 2024 1:11:11AM".
+                 // This width is enough for "Monday, May 6, 2024 1:11:11AM", but not for longer dates.
                  {qvUseWindowsLongDate, 2850, longDate},
                  {qvUseWindowsLongDate, 3100, longDate + time}};
     const FieldObject field = sectionOf(report, "D").AddFieldObject("{@Moment}", 0, 0);
@@ -140,12 +141,12 @@ TEST_F(HostFigures, OfADateWithItsTimeAreAlikeInAllRows) {
         field.DateWindowsDefaultType(date).Width(width);
         EXPECT_THAT(printedRows(report), testing::Each(testing::MatchesRegex(row))) << width;
     }
-    // All short names have nearly the same width.
+    // All short names of months have nearly the same width, so all rows have room for the time.
     field.DateWindowsDefaultType(qvUseWindowsShortDate).MonthType(qvShortMonth).Width(1650);
     EXPECT_THAT(printedRows(report), testing::Each(testing::MatchesRegex("[A-Za-z]+/[0-9/]+" + time)));
 }
 
-// They have no time that could be lost.
+// The names of daily groups have no time that could get lost.
 TEST_F(HostFigures, OfDaysWithTimesAreCutLikeOtherDatesInTheNamesOfGroups) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime(2024, 11, 28, 23, 5, 0) + 0 * {Orders.Id}");
@@ -173,7 +174,7 @@ TEST_F(HostFigures, HaveTheirDigitsInAllDecimalsThatAHostAsksFor) {
          [](const FieldObject& f) { f.ConditionFormula(qvNDecimalPlacesConditionFormulaType, "4"); },
          "1.0848"},
         {"{@Rate}", [](const FieldObject& f) { f.DecimalPlaces(0).DecimalPlaces(3); }, "1.085"},
-        // Whoever has asked for another rounding keeps it.
+        // The number of decimals must not change a rounding that the host has set.
         {"{@Rate}", [](const FieldObject& f) { f.RoundingType(qvRoundToTenth).DecimalPlaces(3); }, "1.100"},
         {"{@Rate}", [](const FieldObject& f) { f.DecimalPlaces(3).RoundingType(qvRoundToTenth); }, "1.100"}};
     std::vector<std::string> expected;
@@ -232,7 +233,7 @@ TEST_F(HostFigures, StandInOneLineOfATextAlsoBesideAWord) {
     EXPECT_THAT(textOfPdf(pdf), AllOf(HasSubstr("12,355,679.00"), HasSubstr("11/28/2024")));
 }
 
-// "11/28/20" would be another day.
+// A date that is cut, such as "11/28/20", would be another date.
 TEST_F(HostFigures, OfDatesAreMarkedToo) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Day", "Date(2024, 11, 28) + 0 * {Orders.Id}");
@@ -255,12 +256,13 @@ TEST_F(HostFigures, OfDatesAreMarkedToo) {
     text.Width(400);
     name.Width(400).Height(600);
     for (const std::string& page : pages()) EXPECT_THAT(page, AllOf(HasSubstr("###"), Not(HasSubstr("11/"))));
-    // With most of the first digit, "11/2" and "8/2024" would be others, too.
+    // Dates must not be cut even where most of the next digit shows: "11/2" and "8/2024" would be other
+    // dates.
     fields[1].Width(360);
     EXPECT_THAT(pages()[0], Not(HasSubstr("11/")));
     fields[1].Width(580).HorAlignment(qvRightAlign);
     EXPECT_THAT(pages()[0], Not(HasSubstr("8/2024")));
-    // Between the month and the year, or in a word, nobody takes them for whole.
+    // Dates may be cut before the year or within a word, because nobody takes these for whole dates.
     fields[1].Width(600).HorAlignment(qvLeftAlign);
     EXPECT_THAT(pages()[0], HasSubstr("11/28/"));
     for (const FieldObject& field : fields)
@@ -273,13 +275,13 @@ TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
     {
         const Report report = newReport({"Orders"});
         report.AddGroup(0, "{Orders.Ordered}", qvGCDaily, qvAscendingOrder);
-        // As wide as 12/28/2000.
+        // The width is that of 12/28/2000 in American notation.
         sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0).Width(994);
         sectionOf(report, "D").AddFieldObject("{Orders.Ordered}", 2000, 0).Width(994);
-        // Without its time.
+        // This width has room for the date, but not for its time.
         addFormula(report, "Moment", "DateTime({Orders.Ordered}, Time(12, 15, 0))");
         sectionOf(report, "D").AddFieldObject("{@Moment}", 4000, 0).Width(994);
-        // Cut in the day, as in "Wednesday, 1".
+        // This long date would be cut in the day, as in "Wednesday, 1".
         sectionOf(report, "D")
             .AddFieldObject("{Orders.Ordered}", 6000, 0)
             .DateWindowsDefaultType(qvUseWindowsLongDate);
@@ -305,7 +307,7 @@ TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
     }
 }
 
-// Where a formula has a say, each date is fitted alone.
+// With a condition formula, each date is fitted separately, and must still look the same.
 TEST_F(HostFigures, OfDatesLookAmongOthersAsTheyDoAlone) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Day", "Date(2024, 9, 1) + Remainder({Orders.Id}, 100) * 4");
@@ -338,7 +340,7 @@ TEST_F(HostFigures, StandInsideTheRightMargin) {
     const TextObject text = details.AddTextObject("", details.Width() - 300, 1800).Width(3000);
     text.FieldElements().Add(1, "{Orders.Price}");
     EXPECT_THAT(printedRows(report), testing::Each(Not(testing::EndsWith("58.7"))));
-    // "12/28/20" would be another year, and "10:15:30" may be in the evening.
+    // Cut values would be wrong: "12/28/20" is another year, and "10:15:30" has lost its "PM".
     addFormula(report, "Moment", "DateTime(2026, 12, 28, 22, 15, 30)");
     addFormula(report, "Hour", "Time(22, 15, 30)");
     details.AddFieldObject("{@Moment}", details.Width() - 700, 2200);
@@ -358,7 +360,7 @@ TEST_F(HostFigures, HaveRoomForOtherLocalesAndInBold) {
         setUserLocale(locale);
         application = Application();
     };
-    // From the database: other fields get more room.
+    // Uses columns of the database, because other fields get more room.
     runSqlite(database,
               "CREATE TABLE Moments (Day DATE, Hour TIME, Moment DATETIME);"
               "INSERT INTO Moments VALUES ('2024-12-28', '22:28:48', '2024-12-28 22:28:48')");
