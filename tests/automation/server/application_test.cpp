@@ -10,10 +10,10 @@
 #include "support/without_descriptors.h"
 
 namespace {
-std::atomic<int> readsBeforeFailure{-1};  // none fails while it is negative
+std::atomic<int> readsBeforeFailure{-1};  // no read fails while this is negative
 }  // namespace
 
-// The library reads storages through this one, too.
+// Replaces the system's function, also in the library, so that tests can make any read of a report file fail.
 extern "C" ssize_t pread(int file, void* bytes, std::size_t count, off_t place) {
     static const auto next = reinterpret_cast<decltype(&pread)>(::dlsym(RTLD_NEXT, "pread"));
     if (readsBeforeFailure < 0 || readsBeforeFailure-- > 0) return next(file, bytes, count, place);
@@ -71,8 +71,8 @@ TEST_F(Application, OpensADamagedReportWithoutItsDataOrSaysThatItIsDamaged) {
     EXPECT_GT(withoutData, 0);
 }
 
-TEST_F(Application, OpensNoReportWithoutThePartsThatCouldNotBeReadForAMoment) {
-    // Small reports are read at once.
+TEST_F(Application, OpensNoIncompleteReportAfterAReadError) {
+    // The report has a large picture, because small files are read in one go.
     constexpr std::size_t size = 1 << 20;
     std::string bitmap("BM\0\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\0\x02\0\0\0\x02\0\0\1\0\x20\0", 30);
     bitmap.resize(54 + size);
@@ -103,7 +103,7 @@ TEST_F(Application, OpensNoReportWithoutThePartsThatCouldNotBeReadForAMoment) {
     EXPECT_GT(failures, 10);
 }
 
-TEST_F(Application, TakesADatabaseFileForNothingElseWhenItCannotBeOpenedForAMoment) {
+TEST_F(Application, SaysThatADatabaseFileCannotBeReadNow) {
     if (WithoutDescriptors::misleadsSanitizers) GTEST_SKIP();
     const auto report = newReport({"Orders"});
     const std::string other = folder.path("other.db");
@@ -121,7 +121,7 @@ TEST_F(Application, TakesADatabaseFileForNothingElseWhenItCannotBeOpenedForAMome
     }
 }
 
-TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
+TEST_F(Application, SavesNoUnencryptedFileIfTheKeyIsInvalid) {
     const std::string file = folder.path("orders.rpt"), key = "000102030405060708090a0b0c0d0e0f";
     const auto setKey = [&](const std::string& value) {
         registry::setFile(folder.write(
@@ -141,7 +141,7 @@ TEST_F(Application, SavesNothingInPlainUnderAKeyThatCannotBeRead) {
     setKey("");
     EXPECT_THAT(failureOf([&] { application.OpenReport(file); }).text,
                 HasSubstr("The file is encrypted, and no key for it is set."));
-    registry::setFile(folder.text());  // there, but nothing that can be read
+    registry::setFile(folder.text());  // a folder exists, but can't be read as settings
     EXPECT_THAT(failureOf([&] { ordersByProduct().Save(file); }).text, HasSubstr("settings can't be read"));
     registry::setFile({});
 }

@@ -1,5 +1,5 @@
-// Tables as people have them, with every type that the documentation of their server names: what a report
-// selects, joins, groups and totals by a column is what SQL does. A new type is a line.
+// Columns of every type that the documentation of the databases names: reports must select, join, group and
+// total by them as SQL does. To test another type, add a line.
 #include <chrono>
 #include <regex>
 
@@ -12,20 +12,20 @@ using namespace host;
 using testing::HasSubstr;
 
 struct Ways {
-    // What SQL compares where a report has something else than the column: "#" stands for that.
+    // The SQL for the values that the report compares, if it reads something else than the column's values. #
+    // stands for the column.
     std::string compared = "#";
-    // The type of the column in another table that is linked to this one, and what it holds of it.
+    // The type of the linked column in another table if it differs, and the SQL for its values.
     std::string linked = "", copied = "#";
-    // Whether an ordinary index serves the selection of one value.
+    // Whether the database can use an ordinary index to select one value.
     bool hasIndex = false;
-    // Whether the database compares it with a command's column, which has lost the name of its order.
+    // Whether the column can be linked to a command's column, which has no collation.
     bool joinsCommands = true;
 };
 
 struct Column {
     std::string declared;
-    // Of the rows 1 to 3. The fourth has the second one again; the fifth has none, or the fourth one of a
-    // key.
+    // Values of the rows 1 to 3 in SQL. Row 4 has the second value again, and row 5 the fourth value or null.
     std::vector<std::string> values;
     Ways ways{};
 };
@@ -37,7 +37,7 @@ std::string filled(const std::string& pattern, const std::string& column) {
 class ColumnTypes : public ModelTest {
 protected:
     using Run = std::function<std::string(const std::string&)>;
-    // Adds a table, from that data source of the same database.
+    // Adds a table from `source`, which is one of two data sources for the same database.
     using AddTable = std::function<void(DatabaseTables, const char* table, const std::string& source)>;
     struct Database {
         std::string source, otherSource;
@@ -112,7 +112,8 @@ private:
         return report;
     }
 
-    // Notes what reports show beside the question to the server. Answers a report that selects one value.
+    // Prints reports that use the column in various ways, and notes their values with the SQL that must give
+    // the same ones. Returns a report that selects one value.
     Report ask(const Column& column, const std::string& name) {
         const std::string field = "{t." + name + "}";
         const auto compared = [&](const char* table) { return filled(column.ways.compared, table + name); };
@@ -123,14 +124,14 @@ private:
         };
 
         const Report report = reportOf({"t"});
-        sectionOf(report, "RF").AddFieldObject(field, 0, 0);  // so that the rows have it
+        sectionOf(report, "RF").AddFieldObject(field, 0, 0);  // so that the rows contain the field
         const auto cells = report.GetNextRows(1, rowCount).result.as<std::vector<Value>>();
         sectionOf(report, "RF").Suppress(true);
-        // Rows have no memos.
+        // Rows don't contain memos, so a missing cell shows that the column is one.
         const bool isMemo = cells.size() == rowCount;
         const QVFieldValueType type = isMemo ? qvStringField : columnOf(report, name.c_str()).ValueType();
         const std::string& written = column.values[1];
-        // A parameter takes no number of 8 bits.
+        // Parameters don't accept 8-bit numbers.
         const Value second = isMemo                 ? Value(written.substr(1, written.size() - 2))
                              : type == qvInt8sField ? Value(cells[rowCount + 1].as<int>())
                                                     : cells[rowCount + 1];
@@ -199,7 +200,7 @@ private:
         return report;
     }
 
-    // One that the column doesn't hold.
+    // Returns a value of this type that the column doesn't contain.
     static Value otherValue(const Value& value, QVFieldValueType type, int number) {
         using namespace std::chrono;
         if (type == qvStringField) return "other " + std::to_string(number);
@@ -208,7 +209,7 @@ private:
         return isDay ? Value(value.as<sys_seconds>() + days(1000 + number)) : Value(1000 + number);
     }
 
-    // In their order, with a blank behind each.
+    // Returns the exported values in their order, each followed by a blank.
     std::string valuesOf(const Report& report) const {
         exportTo(report, folder.path("values.xml"), qvEFTXML);
         std::string values;
@@ -220,8 +221,8 @@ private:
         return values;
     }
 
-    // Without the sort, which only the library's own SQLite knows, and with dates as the server itself reads
-    // them.
+    // Returns the report's query for the database's EXPLAIN: without the sort, which only the library's own
+    // SQLite can do, and with dates as the database writes them.
     static std::string statementOf(const Report& report) {
         report.RecordSortFields().Delete(1);
         return std::regex_replace(report.SQLQueryString(), std::regex("\\{\\w+ ('.*?')\\}"), "$1");
@@ -235,7 +236,7 @@ private:
     std::vector<Answer> answers_;
 };
 
-// For types without an order, or with another one than the texts that a report has of them.
+// For types that reports read as texts, but that the database sorts in another order or not at all.
 constexpr const char* asText = "CAST(# AS text)";
 
 TEST_F(ColumnTypes, OfSqlite) {
@@ -272,8 +273,8 @@ TEST_F(ColumnTypes, OfSqlite) {
         "EXPLAIN QUERY PLAN ",
         [&](const std::string& sql) {
             const std::string rows = runSqlite(file, sql);
-            // Only the program that has written such a file knows the order. Newer shells protect the table
-            // of all tables.
+            // Gives the columns a collation that only another program knows, as some files have it. Newer
+            // shells would otherwise protect the list of tables.
             if (sql.starts_with("CREATE"))
                 runSqlite(file,
                           ".dbconfig defensive off\n"

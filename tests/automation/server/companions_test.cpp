@@ -1,4 +1,4 @@
-// Which tables go along when a host logs on to one of them, or moves it.
+// Tables that follow when a host logs on to another table, or moves it.
 #include "support/host_report.h"
 
 namespace varnock {
@@ -11,8 +11,9 @@ protected:
     std::string fileOf(const std::string& owner) const { return folder.path(owner + ".db"); }
 };
 
-// The tables P and Q, and R and S in a subreport, are all from a, and show whose they are.
-TEST_F(Companions, AreThoseThatReadAlikeAtTheLastRun) {
+// The tables P and Q, and R and S in a subreport, show the name of their database, which is first "a". A step
+// such as "P:b" logs on to P in the database "b".
+TEST_F(Companions, AreTheTablesThatSharedALogonInTheLastRun) {
     for (const std::string owner : {"a", "b", "c"}) {
         std::string rows;
         for (const std::string table : {"P", "Q", "R", "S"})
@@ -24,16 +25,16 @@ TEST_F(Companions, AreThoseThatReadAlikeAtTheLastRun) {
         const char* shown;
     };
     static constexpr Case cases[] = {
-        // One user for all goes along, whichever table the host names.
+        // If all tables share a logon, a new logon to any of them applies to all.
         {"P:b", "bbbb"},
         {"P:b run Q:c", "cccc"},
         {"P:b Q:b R:b run P:c", "cccc"},
-        // Two stay two, also when they are the same for a moment.
+        // Two logons stay separate, even if they are the same for a while.
         {"P:b Q:c", "bcbb"},
         {"P:b Q:c run P:a", "acaa"},
         {"P:b Q:c run P:c run P:a", "acaa"},
         {"P:b Q:b run Q:b P:c", "cbbb"},
-        // Who was given the same at different times is one user.
+        // Tables that got the same logon at different times share it, so a new one applies to all of them.
         {"P:b run R:b run P:c", "cccc"},
         {"Q:c P:c Q:c P:b Q:c", "bccc"},
         // A logon that was given only to the subreport stays with it.
@@ -41,7 +42,8 @@ TEST_F(Companions, AreThoseThatReadAlikeAtTheLastRun) {
         {"R:a P:b run P:a run P:b", "bbaa"},
         {"P:c R:b S:c run Q:b R:a", "bbab"},
         {"P:c R:b S:c run R:a Q:b", "bbab"},
-        // Who logs on again is the next user, also where nothing has run.
+        // A new logon to a table also applies to those that share its former logon, even before the first
+        // run.
         {"P:b Q:b P:c", "cccc"},
         {"R:b P:b P:c", "cccc"},
         {"P:b Q:c P:a", "acaa"},
@@ -74,7 +76,7 @@ TEST_F(Companions, AreThoseThatReadAlikeAtTheLastRun) {
     }
 }
 
-// The file of a report names its database by a path beside it.
+// The report names its database by a path relative to its own file.
 TEST_F(Companions, FollowAReportThatWasOpenedWithARelativePath) {
     for (const std::string place : {"A", "B"}) {
         std::filesystem::create_directory(folder.path(place));
@@ -105,7 +107,7 @@ TEST_F(Companions, FollowAReportThatWasOpenedWithARelativePath) {
         move(tablesOf(report)[1]);
         EXPECT_THAT(printedRows(report), testing::ElementsAre("B", "B"));
     }
-    // A path that a host has given stays with a report that is saved elsewhere, and with its subreports.
+    // A path that the host has set stays the same when the report is saved elsewhere, also in subreports.
     const std::string same = folder.path("A/pay.db");
     const std::function<void(DatabaseTable)> names[] = {
         [&](DatabaseTable table) { table.Location(same); },

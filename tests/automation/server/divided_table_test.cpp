@@ -1,5 +1,5 @@
-// A table divided among servers, set up as docs/database-speed.md says. Here, the servers are databases of a
-// single one.
+// A table that is divided among servers as docs/database-speed.md says. In this test, the servers are
+// databases of a single one.
 #include <regex>
 
 #include "host_commands.h"
@@ -32,7 +32,7 @@ TEST_F(HostTest, EachServerTotalsItsPartOfADividedTable) {
                "INSERT INTO orders SELECT 100 * (n % 90) + 1, n % 7, n FROM "
                "generate_series(1, 900) n;");
 
-    // For a report of the sums by that column.
+    // Prints a report with the sums by this column, and returns the server's plan for the query.
     const auto planFor = [&](const std::string& column) {
         const host::Report report = newReport({});
         tablesOf(report).Add("orders", omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource,

@@ -1,4 +1,4 @@
-// Days before the year 1, which formulas can't make but databases hold.
+// Dates before the year 1, which formulas can't make, but databases may contain.
 #include "support/host_report.h"
 #include "support/sql_databases.h"
 

@@ -1,5 +1,5 @@
-// Which values are the same is one question, whoever asks it: groups, links of subreports, or selections by
-// the database or the report.
+// Values that count as equal: groups, subreport links and selections must agree, in the database as in the
+// report.
 #include "support/full_report.h"
 
 namespace varnock {
@@ -11,7 +11,7 @@ using testing::HasSubstr;
 
 struct KeyCase {
     const char* type;
-    // In SQL; the same letter stands for equal ones, and a "-" for a key that is null.
+    // Letters and SQL values. Equal keys have the same letter, and "-" stands for a key that is read as null.
     std::vector<std::pair<char, std::string>> keys;
     QVGroupCondition condition = qvGCAnyValue;
     bool isOnServer = false;
@@ -107,7 +107,7 @@ TEST_F(EqualValues, AreTheSameForGroupsAndLinks) {
     }
 }
 
-// A double stands for several of them. Only comparing by size is sound.
+// A double can't tell such long whole numbers apart, so reports may only compare them by size.
 TEST_F(EqualValues, KeysThatAreTooLongForNumbersAreRefused) {
     makeTable({"BIGINT", {{'a', "92395783831158785"}, {'b', "92395783831158786"}}});
     const Report selected = newList();

@@ -1,4 +1,4 @@
-// What exports by record make of a report whose sections a host changes as they come.
+// Exports of records and workbooks, with the events, options and files that hosts choose.
 #include "support/full_report.h"
 
 namespace varnock {
@@ -52,7 +52,7 @@ TEST_F(HostedExports, GiveEachAmountInAWorkbookItsOwnCurrency) {
         "\\E\\U\\R#,##0.00 \\C\\H\\F#,##0.00\n");
 }
 
-// Which has texts of any length, but declares a usual one.
+// The column may have longer texts, but declares 30 characters, so the formula gets room for 30, too.
 TEST_F(HostedExports, GiveAFormulaTheRoomOfItsColumn) {
     runSqlite(database, "CREATE TABLE Places (City VARCHAR(30)); INSERT INTO Places VALUES ('Leeds')");
     const Report report = newReport({"Places"});
@@ -129,7 +129,8 @@ TEST_F(HostedExports, FailOnAFullDisk) {
                 testing::HasSubstr("No space left"));
 }
 
-// Their batches aren't full, as they have a limit in bytes.
+// Batches of records have a limit in bytes, so these long records end them before they have their usual
+// number.
 TEST_F(HostedExports, HaveLongRecordsInTheirOrder) {
     runSqlite(database,
               "CREATE TABLE Notes AS SELECT value AS Id, hex(zeroblob(value % 500)) AS Note "

@@ -1,4 +1,4 @@
-// What a host's report prints through changes, subreports and failures, held against SQL.
+// Numbers that reports print after changes, failures and refreshes, compared with SQL.
 #include <thread>
 
 #include "support/full_report.h"
@@ -20,7 +20,7 @@ protected:
     void sortBy(const char* column) const {
         report.RecordSortFields().Add(columnOf(report, column), qvAscendingOrder);
     }
-    // The customers, each with a subreport of its orders in the given section.
+    // Makes a report of the customers, with a subreport of each customer's orders in the given section.
     Report customersWithOrders(const char* section, const char* link = "{Customers.Id}") {
         report = newReport({"Customers"});
         addFormula(report, "Key", "{Customers.Id} * 1");
@@ -30,10 +30,11 @@ protected:
         return object.OpenSubreport();
     }
 
-    // Else the next run shows the finished pages of the last one again.
+    // Makes the next run format its pages again instead of showing those of the last run.
     void forgetPages() const { report.TopMargin(report.TopMargin()); }
 
-    // In a variable that the report shares with its subreports.
+    // Adds `number` to a variable that the report shares with its subreports, each time the section is
+    // printed.
     static void addUp(Report subreport, const char* section, const std::string& number) {
         const std::string text = "WhilePrintingRecords; Shared NumberVar all := all + " + number + "; ''";
         addFormula(subreport, "Add", text.c_str());
@@ -44,9 +45,10 @@ protected:
         showPlainly(report, "RF", {"{@All}"});
     }
 
-    // Printing fails when it reads such an order.
+    // Checks that printing fails when it reads an order that meets the condition, then repairs the table.
     void failAt(const std::string& condition) const {
-        // The least of all integers has no absolute value.
+        // SQLite can't calculate the absolute value of the smallest integer, which the view asks for at such
+        // an order.
         runSqlite(database,
                   "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
                   "abs(-9223372036854775807 - (" +
@@ -58,7 +60,7 @@ protected:
     Report report = newReport({"Orders"});
 };
 
-TEST_F(Figures, NewRecordsStandAboveWhatTheirSubreportsHaveReadWithThem) {
+TEST_F(Figures, SubreportsShowRecordsOfTheSameReadAsTheReport) {
     const Report inner = customersWithOrders("GF1");
     showPlainly(inner, "RF", {"Sum({Orders.Quantity})"});
     const auto expected = [&](int customers) {
@@ -68,12 +70,12 @@ TEST_F(Figures, NewRecordsStandAboveWhatTheirSubreportsHaveReadWithThem) {
     report.RecordSelectionFormula("{Customers.Id} <= 2");
     const std::vector<std::string> former = expected(2);
     EXPECT_EQ(printedRows(report), former);
-    // Nothing asks for other records, so all stay.
+    // The report still needs the same records, so it must not read the changed ones.
     runSqlite(database, "UPDATE Orders SET Quantity = Quantity + 1");
     forgetPages();
     EXPECT_EQ(printedRows(report), former);
 
-    // When one of the subreports fails, the report and the others have their former records again.
+    // If one subreport fails, the report and its other subreports must get their former records back.
     report.RecordSelectionFormula("{Customers.Id} <= 3");
     failAt("CustomerId = 2");
     report.RecordSelectionFormula("{Customers.Id} <= 2");
@@ -98,7 +100,7 @@ TEST_F(Figures, AVariableIsReadWhereItsFormulaStands) {
     }
 }
 
-TEST_F(Figures, AReportThatReadsNothingIsShownOnceOrRefusedWhole) {
+TEST_F(Figures, AReportWithoutTablesHasOneRecordOrNone) {
     report = newReport({});
     addFormula(report, "Word", "WhileReadingRecords; 'once'");
     report.AddGroup(0, "{@Word}", qvGCAnyValue, qvAscendingOrder);
@@ -151,7 +153,7 @@ TEST_F(Figures, RowsOfAHostWithOtherNamesAreTakenByPositionInSubreportsToo) {
     EXPECT_THAT(printedRows(report), ElementsAre("7", "7"));
 }
 
-TEST_F(Figures, RowsOfAHostThatHasFilteredThemAreReadAgainOnceItDiscardsTheFormer) {
+TEST_F(Figures, RowsOfAHostAreReadAgainOnceTheFormerOnesAreDiscarded) {
     showPlainly(report, "D", {"{Orders.Id}"});
     HostRows::Data rows{{{u"Id", VT_I4}}, {{Variant(LONG{7})}}};
     const CountedPtr<IDispatch> object(new HostRows(rows));
@@ -185,7 +187,7 @@ TEST_F(Figures, RowsOfAHostHaveTheTypesThatTheyHaveNow) {
     report.VerifyOnEveryPrint(false);
     replaceBy(VT_R8, Variant(1.5));
     EXPECT_THAT(printedRows(report), ElementsAre("1.50"));
-    // Some take their types from the values.
+    // Some hosts take the types of columns from the values, so a column without values has no type.
     replaceBy(VT_EMPTY, {});
     EXPECT_THAT(printedRows(report), ElementsAre());
     replaceBy(VT_BSTR, Variant(u"x1"));
@@ -278,7 +280,7 @@ TEST_F(Figures, FormulasThatCountWhileReadingSeeTheReportsOrder) {
         const auto ranks =
             sqlRows("SELECT row_number() OVER (ORDER BY Quantity, Id), Id FROM Orders ORDER BY 1");
         EXPECT_EQ(printedRows(report), ranks);
-        // Another one counts for a while.
+        // A second formula counts in the same variable until it is deleted.
         addFormula(report, "More", "WhileReadingRecords; NumberVar n := n + 1; ''");
         showPlainly(report, "D", {"{@More}"});
         EXPECT_NE(printedRows(report), ranks);
@@ -332,7 +334,7 @@ TEST_F(Figures, GroupsInOriginalOrderFollowTheDatabaseWhoeverHasSortedTheRecords
     }
 }
 
-TEST_F(Figures, ARunningTotalInAFooterAsksForWholeTotals) {
+TEST_F(Figures, ARunningTotalInAFooterMayUseOtherTotalsInItsCondition) {
     runSqlite(database,
               "INSERT INTO Orders SELECT Id + 1000, CustomerId, Ordered, Product, 90, Price FROM Orders");
     report.RunningTotalFields()
@@ -354,7 +356,7 @@ TEST_F(Figures, ARunningTotalInAPageFooterEndsWithTheLastLineAboveIt) {
         for (const char* unused : {"RH", "PH", "GF1", "RF"}) sectionOf(report, unused).Suppress(true);
         show(report, hasDetails ? "D" : "GH1", {"{Days.Day}"});
         show(report, "PF", {"{#Last}"});
-        // Most pages end below the first section of a header.
+        // A high second section makes most pages end below the first section of a header.
         areaOf(report, "GH1").Sections().Add().Height(3000).AddTextObject("More", 0, 0);
         sectionOf(report, "D").Suppress(!hasDetails);
         exportTo(report, pdf);
@@ -375,7 +377,7 @@ TEST_F(Figures, TheConditionOfARunningTotalCountsEachRecordOnce) {
 }
 
 TEST_F(Figures, ARunningTotalBeginsAnewWhenAFormulaThatCountsChanges) {
-    // On the way to the next page, the number goes with the total. Others may read the variable as well.
+    // The total must stay right if the header or footer of the page reads the variable as well.
     const std::pair<const char*, const char*> places[] = {{"PH", "{@Number}"}, {"PF", "{@Last}"}};
     for (const auto& [section, field] : places) {
         report = newReport({"Orders"});
@@ -399,7 +401,7 @@ TEST_F(Figures, ARunningTotalBeginsAnewWhenAFormulaThatCountsChanges) {
     }
 }
 
-TEST_F(Figures, ACounterThatAHeaderSetsBackIsTheSameWhoeverWatchesIt) {
+TEST_F(Figures, ACounterThatAHeaderResetsIsNotChangedByARunningTotal) {
     groupBy("Product");
     addFormula(report, "Zero", "WhilePrintingRecords; NumberVar n := 0; ''");
     addFormula(report, "Place", "WhilePrintingRecords; NumberVar n; n := n + 1");
@@ -539,7 +541,7 @@ TEST_F(Figures, SubreportsHandTheirTotalsBackAlsoFromSavedData) {
     EXPECT_EQ(printedRows(saved), expected);
 }
 
-TEST_F(Figures, ASharedTotalTakesASubreportOnceWhoseFooterMovesToTheNextPage) {
+TEST_F(Figures, ASharedTotalCountsASubreportOnceIfItsFooterMovesToTheNextPage) {
     report = newReport({"Customers"});
     const auto object = addSubreport(report, "D", "Orders").KeepTogether(false);
     object.Links().Add("{Customers.Id}", "{Orders.CustomerId}");
@@ -552,7 +554,7 @@ TEST_F(Figures, ASharedTotalTakesASubreportOnceWhoseFooterMovesToTheNextPage) {
     }
 }
 
-TEST_F(Figures, ASharedTotalTakesASubreportOnceWhoseGroupHeaderIsRepeated) {
+TEST_F(Figures, ASharedTotalCountsASubreportOnceInARepeatedGroupHeader) {
     groupBy("CustomerId");
     report.Areas().Item("GH1").RepeatGroupHeader(true);
     const auto object = addSubreport(report, "GH1", "Orders");
@@ -600,7 +602,7 @@ TEST_F(Figures, ASubreportThatIsPrintedAloneHasTheValuesOfItsParameters) {
         EXPECT_THAT(failureOf([&] { printedRows(printed); }).text, HasSubstr("Least"));
 }
 
-TEST_F(Figures, ASubreportThatIsPrintedAloneIsNotThatOfTheRecordInAView) {
+TEST_F(Figures, ASubreportThatIsPrintedAloneDoesNotUseTheRecordOfAView) {
     const auto orders = customersWithOrders("D");
     showPlainly(orders, "RF", {"Count({Orders.Id})"});
     printedRows(report);
@@ -623,7 +625,7 @@ TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     for (const int limit : {3, 7, 2}) {
         last.SetCurrentValue(limit);
         EXPECT_FALSE(report.HasSavedData());
-        // A save brings the data of a report up to date that has run.
+        // Saving a report that has run before also brings its data up to date.
         EXPECT_EQ(reopened(report).HasSavedData(), limit != 3);
         EXPECT_EQ(printedRows(report), sums("sum(Quantity)", limit));
     }
@@ -636,7 +638,7 @@ TEST_F(Figures, LinkedSubreportsFollowParametersAndChanges) {
     EXPECT_EQ(printedRows(report), sums("max(Id)", 2));
 }
 
-TEST_F(Figures, RecordsComeBackWithTheOnlyColumnWithoutTheDatabase) {
+TEST_F(Figures, RecordsAreKeptWhileTheOnlyFieldIsDeletedAndAddedAgain) {
     showPlainly(report, "D", {"{Orders.Id}"});
     const std::vector<std::string> all = printedRows(report);
     std::filesystem::rename(database, folder.path("away.db"));
@@ -748,7 +750,7 @@ TEST_F(Figures, ALinkedSubreportHasItsRecordsAgainWhenOnlySomeWereReadAnew) {
     for (const Case& each : cases) {
         SCOPED_TRACE(&each - cases);
         const auto orders = customersWithOrders("D");
-        tablesOf(orders).Item(1).Location(database);  // it stays there
+        tablesOf(orders).Item(1).Location(database);  // so that it doesn't move with the main report
         showPlainly(orders, "D", {"{Orders.Id}"});
         const std::vector<std::string> before = printedRows(report);
         each.changeMain();

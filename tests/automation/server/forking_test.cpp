@@ -1,4 +1,4 @@
-// Processes that load the library, log on and fork then, as many servers do.
+// Processes that fork after they have loaded the library and logged on, as many servers do.
 #include <ctime>
 
 #include "support/forked_child.h"
@@ -13,7 +13,7 @@ class Forking : public HostTest {
 protected:
     using Server = PostgresCluster;
 
-    // A report over `days`, made by the first process; its logon is the application's.
+    // Saves a report of the table `days`, and logs on for all reports, before any test forks.
     void SetUp() override {
         if (!childrenCanHaveThreads) GTEST_SKIP();
         server.run("DROP TABLE IF EXISTS days; CREATE TABLE days AS SELECT generate_series(1, 5000) AS day;");
@@ -58,7 +58,7 @@ TEST_F(Forking, ParentAndChildrenReportAtOnce) {
         EXPECT_EQ(rowsOfText(textOfPdf(folder.path(name + "_orders.pdf"))), ownOrders);
     }
 
-    // The children have left the parent its session, and its threads asleep.
+    // The children must not end the parent's session, nor keep its threads busy.
     EXPECT_EQ(server.sessions(), before);
     const std::clock_t start = std::clock();
     ::usleep(300'000);

@@ -1,5 +1,5 @@
-// docs/formula-reference.md, whose tables are made of functions.inc. After a change there, run this test with
-// REFERENCE=write.
+// Checks docs/formula-reference.md, whose tables are generated from functions.inc. After a change of that
+// file, run this test with REFERENCE=write.
 #include <regex>
 
 #include "support/full_report.h"
@@ -60,10 +60,10 @@ protected:
         report.AddGroup(0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
         addFormula(report, "Amount", "{Orders.Quantity} * {Orders.Price}");
         report.ReportAlerts().Add("Large", "A large order", true, "{Orders.Quantity} > 1000");
-        // Texts are equal only to the letter.
+        // The examples distinguish capital and small letters.
         report.CaseInsensitiveSQLData(false);
     }
-    // A formula that is shown for each order; none when it is wrong.
+    // Adds the formula to the details and returns it, or none if it has an error.
     std::optional<FormulaFieldDefinition> add(const std::string& text) {
         const auto formula = addFormula(report, ("F" + std::to_string(count_++)).c_str(), text.c_str());
         const auto [isGood, message] = formula.Check();
@@ -87,7 +87,8 @@ TEST_F(FormulaReference, HasEveryFunctionAndTrueExamples) {
     if (std::getenv("REFERENCE")) folder.write(path, made);
     EXPECT_TRUE(folder.read(path) == made) << "functions.inc has changed: run this test with REFERENCE=write";
 
-    // Whole formulas stand in fences, true statements among what stands between backticks.
+    // Code blocks contain whole formulas. Of the code within sentences, only comparisons are tried, and must
+    // be true.
     const std::regex fences("```(vb)?\n([^`]+)```"), code("`([^`\n]+)`"),
         relation(" (=|in|like|startsWith) ");
     for (std::sregex_iterator one(own.begin(), own.end(), fences), end; one != end; ++one) {
@@ -106,7 +107,7 @@ TEST_F(FormulaReference, HasEveryFunctionAndTrueExamples) {
     }
     for (const Entry& entry : entries) {
         if (entry.example.starts_with("if ")) {
-            // These decide about colours.
+            // Examples that begin with "if" return a colour, so they are used as the condition for one.
             sectionOf(report, "D")
                 .AddFieldObject("{Orders.Quantity}", 0, 0)
                 .ConditionFormula(qvColorConditionFormulaType, entry.example);

@@ -10,7 +10,7 @@ TEST_F(ModelTest, GroupsHaveTheSameNamesOnPagesInRecordExportsAndForFormatEvents
               "CREATE TABLE Shifts (Start DATETIME, Day DATE, Break TIME, Pay DECIMAL(8,2), Night BOOLEAN);"
               "INSERT INTO Shifts VALUES ('2024-01-08 06:30:00', '2024-01-08', '10:15:00', 1204.5, 0),"
               "('2024-02-29 22:00:00', '2024-02-29', '23:45:00', -12, 1)");
-    // One reading, when all agree.
+    // Prints the names from all files, but only once if the files agree.
     folder.write("reader.py", R"(
 import csv, sys, xml.etree.ElementTree as tree, xlrd
 comma, tab, xml, sheet = sys.argv[1:]
@@ -83,7 +83,7 @@ TEST_F(ModelTest, AGroupKeepsTheNameOfItsFirstRecordToItsEnd) {
         report.AddGroup(0, columnOf(report, column), condition, qvOriginalOrder);
         if (*formula) report.GroupNameFields()[1].GroupNameConditionFormula(formula);
         areaOf(report, "GH1").RepeatGroupHeader(true);
-        // An empty one opens no page.
+        // The details need an object, because an empty section starts no page.
         sectionOf(report, "D").NewPageAfter(true).AddLineObject(0, 0, 1000, 0);
         addFormula(report, "Name", call);
         sectionOf(report, "GH1").AddFieldObject(report.GroupNameFields()[1], 0, 0);
@@ -127,14 +127,14 @@ TEST_F(ModelTest, FormulasFormatGroupNamesAndAskForTheUsersCurrencySymbol) {
     }
 }
 
-TEST_F(ModelTest, OnlyHeadersThatArePrintedAgainAreRepeated) {
+TEST_F(ModelTest, InRepeatedGroupHeaderIsTrueOnlyWhereAHeaderIsPrintedAgain) {
     const auto report = newReport({"Orders"});
     addFormula(report, "Again", "InRepeatedGroupHeader");
     for (const char* column : {"Product", "Id"}) {
         report.AddGroup(-1, columnOf(report, column), qvGCAnyValue, qvAscendingOrder);
     }
     for (const char* hidden : {"D", "GF1", "GF2"}) sectionOf(report, hidden).Suppress(true);
-    // A page that ends between the inner header's sections repeats the first.
+    // If a page ends between the inner header's two sections, the next page repeats the first one.
     const auto second = areaOf(report, "GH2").Sections().Add();
     for (const char* group : {"GH1", "GH2"}) {
         areaOf(report, group).RepeatGroupHeader(true).Sections()[1].AddFieldObject("{@Again}", 0, 0);

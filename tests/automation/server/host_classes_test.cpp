@@ -33,7 +33,7 @@ TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
         EXPECT_EQ(Value(moment).as<sys_seconds>(), moment);
         EXPECT_EQ(Value(moment).as<year_month_day>(), year_month_day(floor<days>(moment)));
     }
-    // A host's own clock on the wall, and a time alone.
+    // Values can also be local times, and times without a date.
     const local_seconds local(day.time_since_epoch() + 13h);
     EXPECT_EQ(Value(local).as<local_seconds>(), local);
     EXPECT_EQ(Value(local).as<sys_seconds>(), sys_seconds(day + 13h));
@@ -57,7 +57,7 @@ TEST_F(HostClasses, ValuesAreReadAsWhatTheyHold) {
     EXPECT_EQ(failureOf([] { Value("x").as<host::Section>(); }).result, DISP_E_TYPEMISMATCH);
 }
 
-TEST_F(HostClasses, ObjectsAreOneClassOrAnother) {
+TEST_F(HostClasses, ObjectsAreConvertedToTheirClasses) {
     const host::Section header = report.Sections().Item("GF1");
     host::Section none = nullptr;
     EXPECT_FALSE(none);
@@ -94,7 +94,7 @@ TEST_F(HostClasses, LoopsMayAddToACollectionAndDeleteFromIt) {
     EXPECT_EQ(objects.Count(), 0);
 }
 
-TEST_F(HostClasses, ResultsComeBackTogether) {
+TEST_F(HostClasses, SeveralResultsAreReturnedTogether) {
     const auto formula = report.FormulaFields().Add("Double", "2 * (");
     const auto [isSound, error] = formula.Check();
     EXPECT_TRUE(!isSound && !error.empty());
@@ -105,7 +105,7 @@ TEST_F(HostClasses, ResultsComeBackTogether) {
     EXPECT_EQ(report.Database().Tables()[1].CheckDifferences(), 0);
 }
 
-TEST_F(HostClasses, FieldsAreNamedAlsoWhereTheirObjectIsWanted) {
+TEST_F(HostClasses, FieldsCanBeGivenByNameWhereAnObjectIsExpected) {
     using namespace host;
     report.AddGroup(0, "{Orders.Ordered}", qvGCAnnually, qvAscendingOrder);
     const host::Area group = report.Areas().Item("GH1");
@@ -117,7 +117,7 @@ TEST_F(HostClasses, FieldsAreNamedAlsoWhereTheirObjectIsWanted) {
     EXPECT_THAT(failureOf([&] { sort.Field("{Orders.Colour}"); }).text,
                 HasSubstr("no field \"{Orders.Colour}\""));
 
-    // Also by the name of the member.
+    // Scripts call members by their names, and can pass the name of a field as well.
     const CountedPtr<IDispatch> object = sort.as<IDispatch>();
     const char16_t* member = u"Field";
     DISPID id = 0, put = DISPID_PROPERTYPUT;
@@ -152,7 +152,7 @@ TEST_F(HostClasses, HandlersHearEventsAsLongAsTheirConnectionLives) {
     EXPECT_EQ(asked, 2);
 }
 
-TEST_F(HostClasses, WhatAHandlerThrowsEndsTheJobAndComesOutOfItsCall) {
+TEST_F(HostClasses, AnExceptionFromAHandlerEndsTheJobAndReachesItsCaller) {
     const host::Report inner = sectionOf(report, "GF1").AddSubreportObject("Names", 0, 300).OpenSubreport();
     tablesOf(inner).Add(database, "Customers");
     sectionOf(inner, "RF").AddTextObject("Inner", 0, 0);

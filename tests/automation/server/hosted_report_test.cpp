@@ -93,12 +93,12 @@ TEST_F(ReportForHosts, HasItsRecordsAgainWhenATableIsBackInItsPlace) {
         footer.DeleteObject(footer.ReportObjects()[footer.ReportObjects().Count()]);
         EXPECT_EQ(failureOf([&] { printedRows(report); }).text, "");
     }
-    // Whoever gives a table the place that it has wants it read.
+    // Setting the location that a table already has makes the report read it again.
     tablesOf(report).Item(1).Location(database);
     EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
 }
 
-TEST_F(ReportForHosts, HasTheServersGroupsAgainWhenASelectionGoesThatNeedsTheirRecords) {
+TEST_F(ReportForHosts, HasTheServersGroupsAgainAfterASelectionThatNeededRecords) {
     report.Areas().Item("D").HideForDrillDown(true);
     report.PerformGroupingOnServer(true);
     ASSERT_THAT(report.SQLQueryString(), HasSubstr("GROUP BY"));
@@ -288,7 +288,7 @@ TEST_F(ReportForHosts, SaysWhyItCantBeChangedNow) {
 
 TEST_F(ReportForHosts, CountsEachRecordOnceInVariablesThatNoFormulaUses) {
     report.AddReportVariable(qvRVNumber, "Seen");
-    // Some go on over two pages.
+    // Some records continue on a second page, but must be counted only once.
     sectionOf(report, "D").Height(700).KeepTogether(false);
     const std::string file = folder.path("counted.rpt");
     report.Save(file);
@@ -299,7 +299,7 @@ TEST_F(ReportForHosts, CountsEachRecordOnceInVariablesThatNoFormulaUses) {
             counted.SetReportVariableValue("Seen", value().empty() ? 1 : value().as<int>() + 1);
         });
         const auto reading = sectionOf(counted, "RF").format([&] { seen = value().as<int>(); });
-        // Each job begins anew.
+        // Each job must start counting from the beginning.
         for (int job = 0; job < 2; ++job) {
             exportTo(counted, pdf);
             EXPECT_EQ(seen, 140);
@@ -363,7 +363,7 @@ TEST_F(ReportForHosts, IsWatchedAndCancelledFromAnotherThread) {
     EXPECT_EQ(progress(), qvPrintingCancelled);
 }
 
-// Without the cancel, each takes minutes.
+// Each of these jobs would take minutes if it weren't cancelled.
 TEST_F(ReportForHosts, CancelsWhateverIsAtWork) {
     runSqlite(database,
               "CREATE VIEW Slow AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT "
@@ -395,7 +395,7 @@ TEST_F(ReportForHosts, CancelsWhateverIsAtWork) {
     formula.Text("{Orders.Id}");
     EXPECT_EQ(printedRows(report), whole);
 
-    // This one hasn't had a job before.
+    // A new report that has never run a job must react to a cancel as well.
     report = application.NewReport();
     const auto addCommand = [&] {
         report.Database().AddADOCommand("Data Source=" + database, "SELECT * FROM Slow");
@@ -433,7 +433,8 @@ TEST_F(ReportForHosts, HandsOutItsRows) {
     EXPECT_EQ(cells[4].as<std::string>(), "Thistle Fine Foods");
     EXPECT_THAT(report.SQLQueryString(), HasSubstr("FROM \"Customers\""));
 
-    // A step may end with a group that is gone before the next one.
+    // Reads exactly the rows of the first group, so that the next call starts where a deleted group has
+    // ended.
     report = ordersByProduct();
     report.FormulaFields().Add("Share", "Sum({Orders.Price}, {Orders.Product}) / Sum({Orders.Price})");
     show(report, "GF1", {"{@Share}"});
@@ -479,7 +480,7 @@ TEST_F(ReportForHosts, HandsOutNothingOfDetailsThatTheServerHasGrouped) {
     EXPECT_TRUE(cells.back().empty());
 }
 
-TEST_F(ReportForHosts, FailsWhoWalksOverPagesThatCanNotBeMade) {
+TEST_F(ReportForHosts, PassesErrorsToLoopsOverItsPages) {
     sectionOf(report, "D")
         .AddFieldObject(report.FormulaFields().Add("Wrong", "1 / ({Orders.Id} - {Orders.Id})").Name(), 0, 0);
     EXPECT_THAT(failureOf([&] {
@@ -528,7 +529,8 @@ TEST_F(ReportForHosts, CountsTheRecordsThatFireAnAlert) {
                 ElementsAre(std::to_string(instances.Count())));
     EXPECT_EQ(instances.Item(1).AlertMessage(), "A large order");
     EXPECT_EQ(alerts.Delete("large").Count(), 0);
-    // One that is switched off may be wrong, and numbers go on into subreports.
+    // A disabled alert may have an invalid formula. The alerts of subreports are numbered after those of the
+    // report.
     alerts.Add("Off", "", false, "{Orders.Quantity} <");
     const Report inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
     inner.ReportAlerts().Add("Inner", "", true, "True");
@@ -691,7 +693,7 @@ TEST_F(ReportForHosts, StaysAtItsFileWhereAHostLogsOnToAServer) {
         EXPECT_EQ(printedRows(report), all);
         table.SetLogOnInfo("", other);
         EXPECT_EQ(printedRows(report).size(), 50);
-        // A file that is missing is no server.
+        // The name of a missing file must not be taken for that of a server.
         for (const char* missing : {"missing.db", "missing"}) {
             table.SetLogOnInfo(missing);
             EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr(missing));
@@ -721,7 +723,8 @@ TEST_F(ReportForHosts, KeepsTheValuesOfItsParametersWhenItsTablesChange) {
         [&] { tablesOf(report).Delete(2); },
     };
     for (const auto& change : changes) {
-        // Nobody has looked at the values yet.
+        // The report is changed before anything has used the values of its parameters, which are still in the
+        // file.
         report = application.OpenReport(file);
         change();
         report.Save(changed);
@@ -743,14 +746,14 @@ TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn)
         return table.ConnectionProperties()["Data File"].as<ConnectionProperty>();
     };
 
-    // Moved one by one to the same place, they are together again.
+    // Tables that were moved one by one to the same file share a logon again.
     first.Location(other);
     expectPlaces(other, database);
     second.Location(other);
     first.SetLogOnInfo(archive);
     expectPlaces(archive, archive);
 
-    // Reading is no logon.
+    // Reading a connection's property must not count as a logon.
     const ConnectionProperty held = fileOf(second);
     EXPECT_EQ(held.Value().as<std::string>(), archive);
     fileOf(first).Value(other);
@@ -762,7 +765,7 @@ TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn)
     first.SetLogOnInfo(archive);
     expectPlaces(archive, other);
 
-    // What a host has read and gives back leads to the same place.
+    // Setting the values that a host has just read must not move the tables.
     for (const auto& table : {first, second}) {
         table.SetLogOnInfo(table.LogOnServerName(), "shop", "user", "password");
         table.Location(table.Location());
@@ -810,7 +813,7 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
             table.ConnectionProperties()["Data File"].as<ConnectionProperty>().Value(file);
         EXPECT_GT(printedRows(report).size(), 1) << driver << namesTheSource;
     }
-    // Also without a data source.
+    // The report can also reach the server by a driver's properties, without a data source.
     report = newReport({"Orders"});
     show(report, "D", {"{Orders.Id}"});
     report.Database().ConvertDatabaseDriver("qvdb_ado.dll", false);
@@ -823,7 +826,7 @@ TEST_F(ReportForHosts, MovesFromAFileToAServer) {
     EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"});
     moved.SetLogOnInfo(moved.LogOnServerName(), moved.LogOnDatabaseName(), Server::user, Server::password);
     EXPECT_EQ(printedRows(report), std::vector<std::string>{"7"});
-    // Also where only another driver takes it there, and it has records from the file.
+    // The report already has records from the file, and needs another driver to reach the server.
     for (const bool isForAll : {false, true}) {
         report = newReport({"Orders"});
         show(report, "D", {"{Orders.Id}"});

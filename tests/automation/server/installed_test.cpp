@@ -21,7 +21,7 @@ protected:
         std::filesystem::rename(folder.path("first"), prefix);
     }
 
-    // As the program "host".
+    // Compiles a C++ host to the program "host".
     void compile(const std::string& source) const {
         runShell("export PKG_CONFIG_PATH=" + prefix +
                  "/lib/varnock; " HOST_COMPILER " -std=c++20 -Wall -Wextra -Werror " + source +
@@ -55,7 +55,7 @@ print('\n'.join(map(textwrap.dedent, pieces))))");
     static std::string money(const std::string& cents) {
         return "printf('%,d.%02d', " + cents + " / 100, " + cents + " % 100)";
     }
-    // What SQLite answers about the orders of a period.
+    // Returns the rows of SQL queries on the view Sales, which has the orders of the period.
     std::vector<std::string> salesRows(const std::string& period, const std::string& queries) const {
         return sqlRows(
             "CREATE TEMP VIEW Sales AS SELECT Region, Name, Orders.*, CAST(round(Quantity * Price * 100) AS "
@@ -65,7 +65,7 @@ print('\n'.join(map(textwrap.dedent, pieces))))");
             period + ";" + queries);
     }
 
-    // The rows of the demo's report.
+    // Returns the rows that the demo's report must show for the year.
     std::vector<std::string> expectedRows(const std::string& year) const {
         const auto totals = [&](const std::string& label, const std::string& base) {
             return "'" + label + "|' || printf('%,d', sum(Quantity)) || '|' || " + money("sum(Cents)") +
@@ -87,7 +87,7 @@ print('\n'.join(map(textwrap.dedent, pieces))))");
                              totals("All regions", "") + " FROM Sales;");
     }
 
-    // Those with figures, behind the overview.
+    // Returns the rows with numbers, without the overview on the first page.
     static std::vector<std::string> figuresOf(const std::string& file) {
         EXPECT_EQ(faultsOfPdf(file), "");
         std::vector<std::string> rows = rowsOfText(textOfPdf(file, "-layout -f 2"));
@@ -148,9 +148,10 @@ TEST_F(InstalledLibrary, ItsHeadersGiveNoWarningWithEitherCompiler) {
     install();
     writeSnippets("README.md", "host.cpp");
     writeSnippets("docs/viewers.md", "viewer.cpp");
-    // As the headers of Qt, X11 and ODBC leave them, which a host may include first.
+    // The headers of Qt, X11 and ODBC define these macros, and a host may include them first.
     const std::string macros = " -Dslots= -DBool=int -DBOOL=int ";
-    // Where releases call the second compiler by number, its folder has the plain name.
+    // Some systems have clang++ on the path only with its version number, but in this folder under its plain
+    // name.
     const std::string path = "export PATH=$PATH:/usr/lib/llvm-19/bin; ";
     for (const std::string compiler : {"g++", "clang++"}) {
         if (!tryShell(path + "command -v " + compiler).succeeded)
@@ -239,7 +240,7 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     EXPECT_THAT(figuresOf(pdf), testing::UnorderedElementsAreArray(expectedRows("2024")));
     EXPECT_THAT(tryShell(exportReport + " Month=1").text, HasSubstr("Invalid Name."));
 
-    // The same report on a server.
+    // The same report must have the same pages when its data is on a server.
     const PostgresCluster& server = sharedPostgresCluster();
     const std::string quoteNames =
         R"(sed -E '/^PRAGMA/d; s/\b(Customers|Orders|Id|Name|Region|CustomerId|Ordered|Product|Quantity|Price)\b/"&"/g')";

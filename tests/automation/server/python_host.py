@@ -1,4 +1,4 @@
-"""What Python's hosts rely on: values, objects and mistakes. The argument is a database like that of the demo."""
+"""What Python hosts rely on: values, objects and error messages. The argument is a database like that of the demo."""
 import concurrent.futures
 import contextlib
 import ctypes
@@ -65,7 +65,7 @@ class PythonHost(unittest.TestCase):
         self.assertEqual(self.report.FormulaFields.Add('Sound', '1 + 1'), self.report.FormulaFields['Sound'])
         self.assertEqual(self.report.Database.Tables['Orders'].Name, 'Orders')
 
-    def test_collections_tell_what_is_in_them(self):
+    def test_in_tells_whether_a_collection_has_an_item(self):
         self.parameter(varnock.qvNumberField)
         sections, tables = self.report.Sections, self.report.Database.Tables
         for collection, there, missing in ((self.report.ParameterFields, 'Given', 'given name'), (sections, 'D', 'X'),
@@ -103,7 +103,7 @@ class PythonHost(unittest.TestCase):
         self.assertGreater(described, 600)
         self.assertIn('twips', varnock.Section.Height.__doc__)
 
-    def test_members_answer_the_types_that_they_tell(self):
+    def test_members_return_the_types_in_their_hints(self):
         self.report.AddGroup(0, '{Orders.Product}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
         footer = self.report.Sections['RF']
         objects = [footer.AddFieldObject('{Orders.Id}', 0, 0), footer.AddTextObject('Text', 0, 0),
@@ -202,7 +202,7 @@ class PythonHost(unittest.TestCase):
 
     def test_threads_in_one_report_at_once_are_refused(self):
         class Reports(varnock.Application):
-            """Any thread may call it, as it may the library's own."""
+            """Any thread may call an application of this class, as it may call one of the library's own."""
 
         application = Reports()
 
@@ -221,7 +221,7 @@ class PythonHost(unittest.TestCase):
         self.assertLessEqual(
             answers, {'made', 'Another thread uses the report. Open one for each request, or guard it by a lock.'})
 
-    def test_an_object_that_goes_during_a_call_of_another_thread_is_released_behind_it(self):
+    def test_an_object_dropped_during_a_call_of_another_thread_is_released_after_it(self):
         engines = [self.report.PageEngine]
         pointer = engines[0]._pointer
         varnock._add_reference(pointer)
@@ -235,7 +235,7 @@ class PythonHost(unittest.TestCase):
         self.report._turn.run(call)
         self.assertEqual((varnock._release(pointer), varnock._release(pointer)), (1, 0))
 
-    def test_who_lets_go_of_an_object_waits_for_no_other_thread(self):
+    def test_releasing_an_object_waits_for_no_other_thread(self):
         engines = [self.report.PageEngine]
         collector = threading.Thread(target=engines.clear)
         with self.report._turn.memory:
@@ -282,7 +282,7 @@ class PythonHost(unittest.TestCase):
     def test_the_example_of_a_viewer_answers_its_links(self):
         spec = importlib.util.spec_from_file_location('viewer', VIEWER)
         viewer = importlib.util.module_from_spec(spec)
-        # It would leave compiled code among the examples.
+        # Python would otherwise leave compiled code among the examples.
         sys.dont_write_bytecode = True
         spec.loader.exec_module(viewer)
         self.report.AddGroup(0, '{Orders.Product}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
@@ -312,7 +312,7 @@ class PythonHost(unittest.TestCase):
         with tempfile.TemporaryDirectory() as folder:
             file = os.path.join(folder, 'orders.rpt')
             self.report.Save(file)
-            # It ends with these tests, however they end.
+            # The viewer must end with these tests, even if they crash.
             command = ['setpriv', '--pdeathsig', 'KILL', sys.executable, VIEWER, file, '0']
             with subprocess.Popen(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True) as viewer:
                 try:
@@ -368,7 +368,7 @@ class PythonHost(unittest.TestCase):
 
     @unittest.skipIf(sys.version_info >= (3, 13), 'its interpreters have another module')
     def test_applications_in_one_process_do_not_disturb_each_other(self):
-        """As under Apache, where each has an interpreter of its own."""
+        """Under Apache, for example, each application has an interpreter of its own."""
         answer = subprocess.check_output([sys.executable, '-c', """if True:
             import os, _xxsubinterpreters as interpreters
             one, other = (interpreters.create(isolated=False) for _ in range(2))
@@ -427,7 +427,7 @@ class PythonHost(unittest.TestCase):
                 mistake()
         with self.assertRaises(varnock.Error) as refused:
             report.Sections['X']
-        # As it comes out of a pool of processes.
+        # Errors are pickled when they come from a pool of processes.
         error = pickle.loads(pickle.dumps(refused.exception))
         self.assertEqual((error.result, str(error)), (0x8002000B, str(refused.exception)))
 

@@ -1,4 +1,4 @@
-// Who logs on sees what the database gives to this user.
+// Reports with the records that the database gives to the user who has logged on, and to no other.
 #include <sys/stat.h>
 
 #include <fstream>
@@ -41,7 +41,7 @@ protected:
         tablesOf(to).Add(name, omitted, omitted, omitted, "qvdb_odbc.dll", Server::dataSource, omitted,
                          Server::database, user, user);
     }
-    // A table, and in a subreport the items.
+    // Makes a report of the table, with a subreport of the table `items`.
     host::Report made(const std::string& designer, const std::string& table = "stock") const {
         const auto report = newReport({});
         addTable(report, table.c_str(), designer);
@@ -57,7 +57,7 @@ protected:
     static void logOn(host::Report to, const std::string& user, const std::string& password) {
         tablesOf(to)[1].SetLogOnInfo(Server::dataSource, Server::database, user, password);
     }
-    // Until `unsetenv`.
+    // Lets the database's client find the passwords by itself, until PGPASSFILE is unset.
     void letMachineLogOn() const {
         const std::string passwords = folder.path("passwords");
         std::ofstream(passwords) << "*:*:*:ann:ann\n*:*:*:bob:bob\n";
@@ -83,14 +83,14 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
         logOn(own, user, user);
         expectRowsOf(user, own, "logged on to its table");
         logOnForAll(user);
-        // It connects, and leaves the records that the former user has read.
+        // Verifying connects as the new user, but keeps the records that the former user has read.
         lent.Database().Verify();
         expectRowsOf(user, lent, "logged on for all reports");
         expectRowsOf(user, opened(), "opened after that");
         own.DiscardSavedData();
         expectRowsOf(user, own, "read anew");
     }
-    // Kept records are those of whoever saved them.
+    // Saved records belong to the user who saved them, so anybody else must read the database.
     own.Save(folder.path("saved.rpt"));
     const host::Report saved = opened("saved.rpt");
     EXPECT_TRUE(saved.HasSavedData());
@@ -98,13 +98,14 @@ TEST_F(Readers, SeeTheirOwnRecordsInTheWholeReport) {
     EXPECT_TRUE(saved.HasSavedData());
     logOn(saved, "ann", "ann");
     expectRowsOf("ann", saved, "saved by bob");
-    // Also by a logon for all reports, while the report was made by `ann`.
+    // Bob has read these records by a logon for all reports, so they are his, although ann has made the
+    // report.
     lent.Save(folder.path("lent.rpt"));
     const host::Report ofBob = opened("lent.rpt");
     EXPECT_TRUE(ofBob.HasSavedData());
     logOn(ofBob, "ann", "ann");
     expectRowsOf("ann", ofBob, "saved by bob, for whom it was lent");
-    // Nor has anybody read them who only looked at the tables.
+    // Verifying the tables reads no records, so the saved ones still belong to bob.
     logOnForAll("ann");
     const host::Report verified = opened("saved.rpt");
     verified.Database().Verify();
@@ -126,8 +127,9 @@ TEST_F(Readers, NeedAPasswordEvenForRecordsThatAnotherReportHasLentThem) {
     EXPECT_NE(failureOf([&] { printedRows(lent); }).text, "");
 }
 
-// Whoever searches by a column that the file's records lack reads it, and leaves them there.
-TEST_F(Readers, GetNoRecordsAmongWhichTheyHaveSearched) {
+// Bob's search needs a column that ann's saved records lack. It reads the database, but leaves her records in
+// the report.
+TEST_F(Readers, DoNotOwnRecordsInWhichTheyHaveOnlySearched) {
     const auto& server = sharedPostgresCluster();
     server.run(
         "CREATE VIEW marks AS SELECT n, CAST(current_user AS text) AS owner FROM generate_series(1, 4) n;"
@@ -151,8 +153,8 @@ TEST_F(Readers, GetNoRecordsAmongWhichTheyHaveSearched) {
     server.run("DROP VIEW marks");
 }
 
-// The former reader's records are there until the next one has read all.
-TEST_F(Readers, GetNoRecordsBackWithThePlaceOfATable) {
+// The former user's records are kept until the next user has read all tables, but must not be shown again.
+TEST_F(Readers, DoNotSeeFormerRecordsWhenATableMovesBack) {
     const auto& server = sharedPostgresCluster();
     made("ann", "items").Save(folder.path("both.rpt"));
     server.run("CREATE TABLE later AS TABLE items; GRANT SELECT ON later TO PUBLIC");
@@ -170,7 +172,7 @@ TEST_F(Readers, GetNoRecordsBackWithThePlaceOfATable) {
     EXPECT_THAT(printedRows(report), Each("ann"));
 }
 
-TEST_F(Readers, GetNoRecordsOfTheFileBackWithThePlaceOfATable) {
+TEST_F(Readers, DoNotSeeSavedRecordsWhenATableMovesBack) {
     const host::Report saved = made("ann", "items");
     tablesOf(saved)[1].Location("public.items");
     printedRows(saved);
@@ -204,7 +206,7 @@ TEST_F(Readers, NeedNoRightToColumnsThatTheReportLacks) {
     server.run("DROP TABLE staff");
 }
 
-// A service that may read all schemas, of which each is a customer's.
+// The service may read the schemas of all customers, but a report must only show one of them.
 TEST_F(Readers, SeeOneSchemaInTheWholeReport) {
     const host::Report report = newReport({});
     const auto inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
@@ -245,7 +247,7 @@ TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
     logOff();
     EXPECT_NE(failureOf(logOff).text, "");
 
-    // Whoever logs on to a report reads it without them, as that very user.
+    // A logon to the report itself doesn't have the settings of the logon for all reports.
     made("ann", "items").Save(folder.path("items.rpt"));
     const host::Report items = opened("items.rpt");
     logOnSetting("role bob");
@@ -256,8 +258,9 @@ TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
     EXPECT_THAT(printedRows(items), SizeIs(12));
 }
 
-// Also where the last logon for all reports can't serve it, and an earlier one could.
-TEST_F(Readers, NeverGetThoseOfAnEarlierLogonForAllReports) {
+// If the last logon for all reports doesn't fit the report, the run must fail instead of using an earlier
+// one.
+TEST_F(Readers, NeverUseAnEarlierLogonForAllReports) {
     const std::string setting = "ConnSettings={set search_path=of_";
     const host::Report made = newReport({});
     made.Database().AddOLEDBSource(
@@ -281,7 +284,7 @@ TEST_F(Readers, LeaveNoSessionBehindWhenTheirReportsClose) {
     const PostgresCluster& server = sharedPostgresCluster();
     made("ann").Save(folder.path("both.rpt"));
     const auto expectNoSession = [&] {
-        // A server takes a moment to end one.
+        // The server takes a moment to end a session.
         for (int attempt = 0; attempt < 100 && !server.sessions().empty(); ++attempt) usleep(50'000);
         EXPECT_EQ(server.sessions(), "");
     };
@@ -293,7 +296,7 @@ TEST_F(Readers, LeaveNoSessionBehindWhenTheirReportsClose) {
         printedRows(report);
     }
     expectNoSession();
-    // The last logon serves later reports, unless the server has locked its user out.
+    // Later reports use the last logon, unless the server has locked its user out.
     expectRowsOf("ann", opened(), "made by ann");
     expectNoSession();
     server.run("ALTER ROLE ann NOLOGIN");
@@ -304,7 +307,7 @@ TEST_F(Readers, LeaveNoSessionBehindWhenTheirReportsClose) {
     server.run("ALTER ROLE ann LOGIN");
 }
 
-// Also where the machine knows the password of whoever made the report.
+// The database's client knows the password of the report's author, but must not log on with it instead.
 TEST_F(Readers, GetNobodyElsesRecordsOnceTheirLogonForAllReportsFails) {
     made("ann").Save(folder.path("both.rpt"));
     letMachineLogOn();
@@ -326,7 +329,7 @@ TEST_F(Readers, GetNobodyElsesRecordsOnceTheirLogonForAllReportsFails) {
     unsetenv("PGPASSFILE");
 }
 
-// The same user may read by either.
+// The logon for all reports lacks a setting of this table, which the client can still read as the same user.
 TEST_F(Readers, KeepTheAccountOfTheMachineBesideTheirOwnLogonForAllReports) {
     const host::Report report = newReport({});
     report.Database().AddOLEDBSource(
@@ -343,7 +346,7 @@ TEST_F(Readers, KeepTheAccountOfTheMachineBesideTheirOwnLogonForAllReports) {
     unsetenv("PGPASSFILE");
 }
 
-TEST_F(Readers, AreAskedForEachTableWhetherTheyHaveReadBefore) {
+TEST_F(Readers, ReadTablesAgainThatTheAccountOfTheMachineHasRead) {
     made("ann").Save(folder.path("both.rpt"));
     letMachineLogOn();
     setenv("PGUSER", "bob", 1);
@@ -372,7 +375,7 @@ TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
     expectRowsOf("ann", report, "rightly");
     expectRefused("ann", "guess");
     expectRefused("bob", "guess");
-    // While `ann` has a report open.
+    // Wrong passwords must also fail while ann has another report open.
     const host::Report other = opened();
     logOn(other, "ann", "ann");
     expectRowsOf("ann", other, "beside it");
@@ -386,13 +389,13 @@ TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
                         application.LogOnServer("qvdb_odbc.dll", Server::dataSource, Server::database, user);
                     }).text,
                     HasSubstr("failed"));
-    // Whom all reports may read as, a name is enough for.
+    // After a logon for all reports, a report accepts the same user without a password.
     logOnForAll("ann");
     logOn(report, "ann", "");
     expectRowsOf("ann", report, "logged on for all reports");
 }
 
-// The commands of subreports name only the data source.
+// The subreport's command names a data source, but no database, and must still follow each kind of logon.
 TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
     const auto textFor = [](const std::string& user) {
         return std::string("DSN=") + Server::dataSource + ";UID=" + user + ";PWD=" + user;
@@ -410,7 +413,7 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
         [&](const std::string& user) { logOn(report, user, user); },
         [&](const std::string& user) { stock.ConnectBufferString(textFor(user)); },
         [&](const std::string& user) { stock.SetTableLocation("stock", "", textFor(user)); },
-        // Under other names than those of the logon before it.
+        // These properties have other names than those that the logons above have set.
         [&](const std::string& user) {
             for (const char* name : {"UID", "PWD"})
                 stock.ConnectionProperties()[name].as<host::ConnectionProperty>().Value(user);
@@ -426,7 +429,7 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
     }
 }
 
-TEST_F(Readers, TakeAlongWhatSetsMoreForTheSameDatabase) {
+TEST_F(Readers, TakeAlongTablesWithMoreSettingsForTheSameDatabase) {
     const host::Report report = made("ann");
     const auto inner = sectionOf(report, "RH").AddSubreportObject("Set", 0, 0).OpenSubreport();
     inner.Database().AddADOCommand(
@@ -439,7 +442,7 @@ TEST_F(Readers, TakeAlongWhatSetsMoreForTheSameDatabase) {
     EXPECT_THAT(printedRows(later), testing::AllOf(Each("bob"), SizeIs(7)));
 }
 
-// What the file sets there stays; what a host sets for its session serves all.
+// Settings in a report file apply only to their own table, but those of a host's logon to all tables.
 TEST_F(Readers, KeepTheSettingsOfEachTable) {
     const PostgresCluster& server = sharedPostgresCluster();
     server.run("GRANT USAGE ON SCHEMA of_bob TO ann; GRANT SELECT ON of_bob.stock TO ann");
@@ -460,7 +463,7 @@ TEST_F(Readers, KeepTheSettingsOfEachTable) {
         tablesOf(later)[1].ConnectBufferString(textFor("ann", user));
         EXPECT_THAT(printedRows(later), testing::ElementsAre(user));
     }
-    // Another user is no reason to pass on what was set before.
+    // A logon as another user must not pass the settings of one table on to the others.
     const host::Report other = newReport({});
     other.Database().AddOLEDBSource(textFor("bob", "bob"), "stock");
     show(other, "D", {"{stock.owner}"});
@@ -488,8 +491,8 @@ TEST_F(Readers, SaveTheirOwnRecords) {
     expectRowsOf("ann", opened("saved.rpt"), "verified by ann, after bob has read it");
 }
 
-// Also where hosts want the logons of reports kept apart.
-TEST_F(Readers, TakeAlongWhatIsAddedLater) {
+// Even if reports don't share logons, a subreport that is added later must use that of its report.
+TEST_F(Readers, UseTheirLogonForSubreportsThatAreAddedLater) {
     made("ann").Save(folder.path("both.rpt"));
     application.SetMatchLogOnInfo(true);
     const host::Report report = opened();
@@ -508,7 +511,7 @@ TEST_F(Readers, MayLogOnToAnyTableOnceTheReportHasRun) {
         const std::string row = std::string(user) + "|" + user;
         EXPECT_THAT(printedRows(report), testing::AllOf(Each(row), SizeIs(3))) << table << user;
     }
-    // Once two users were meant, the other table keeps its own.
+    // Once the two tables had different users, a logon to one of them must leave the other alone.
     const std::tuple<int, std::string, std::string> apart[] = {
         {1, "ann", "ann|bob"}, {1, "bob", "bob|bob"}, {2, "ann", "bob|ann"}};
     tablesOf(report)[2].SetLogOnInfo(Server::dataSource, Server::database, "bob", "bob");
@@ -518,7 +521,8 @@ TEST_F(Readers, MayLogOnToAnyTableOnceTheReportHasRun) {
     }
 }
 
-// While the report goes from reader to reader, and for a moment to theirs.
+// The subreport must keep its own logon when the report's user changes, even if both are the same for a
+// while.
 TEST_F(Readers, LeaveSubreportsAUserOfTheirOwn) {
     for (const bool hasTwoTables : {false, true}) {
         const host::Report report = made("ann");
@@ -539,7 +543,7 @@ TEST_F(Readers, LeaveSubreportsAUserOfTheirOwn) {
     }
 }
 
-TEST_F(Readers, NeedOneLogonForWhatComesLaterIntoTheirReport) {
+TEST_F(Readers, NeedNoSecondLogonForSubreportsThatAreImportedLater) {
     made("ann").Save(folder.path("both.rpt"));
     const host::Report report = newReport({}), other = opened();
     addTable(report, "stock", "bob");

@@ -1,4 +1,4 @@
-// What hosts tell of tables takes effect, or is refused.
+// Links, locations, queries and drivers that hosts set for tables, and that must take effect or be refused.
 #include <thread>
 
 #include "support/ledger_report.h"
@@ -18,7 +18,7 @@ TEST_F(TablesOfHosts, AreLinkedByTheirOwnFields) {
                                                         qvJTEqual, qvLTLookupParallel, false, 0);
         return made.SourceFields()[1].Name() + made.DestinationFields()[1].Name();
     };
-    // Both have a column "Id", and the other table's stands for the own one.
+    // Both tables have a column "Id", so a column of the wrong table stands for the one with the same name.
     EXPECT_EQ(link("{Customers.Id}", "{Orders.Id}"), "{Orders.Id}{Customers.Id}");
     EXPECT_EQ(link(2, 1), "{Orders.CustomerId}{Customers.Id}");
     const std::tuple<Value, Value, HRESULT, const char*> refusals[] = {
@@ -89,7 +89,8 @@ TEST_F(TablesOfHosts, MoveWithTheQueryOfTheHost) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Old WHERE Id < 1010"));
 }
 
-// Where the database has a log, SQLite lets nobody have the file for himself while another has it open.
+// If a database has a write-ahead log, SQLite gives nobody exclusive access while the report has the file
+// open.
 TEST_F(TablesOfHosts, LeaveTheFileToItsProgramOnceTheirReportCloses) {
     EXPECT_EQ(runSqlite(database, "PRAGMA journal_mode = WAL"), "wal\n");
     report = newReport({"Orders"});
@@ -99,7 +100,8 @@ TEST_F(TablesOfHosts, LeaveTheFileToItsProgramOnceTheirReportCloses) {
     EXPECT_EQ(runSqlite(database, "PRAGMA journal_mode = DELETE"), "delete\n");
 }
 
-// SQLite makes the files of a database's log for readers, too. Its owner couldn't write into another user's.
+// SQLite creates the files of a write-ahead log even for readers, but the database's owner couldn't write to
+// them.
 TEST_F(TablesOfHosts, LeaveNothingBesideTheDatabaseOfAnotherUser) {
     if (geteuid() != 0) GTEST_SKIP() << "Only root can be another user.";
     runSqlite(database, "PRAGMA journal_mode = WAL");
@@ -113,11 +115,12 @@ TEST_F(TablesOfHosts, LeaveNothingBesideTheDatabaseOfAnotherUser) {
         show(report, "D", {"{Orders.Id}"});
         EXPECT_FALSE(printedRows(report).empty());
         ASSERT_EQ(seteuid(0), 0);
-        // Where all may write, he can.
+        // If everybody may write to the database, the owner may also write to these files, so they can stay.
         EXPECT_EQ(std::filesystem::exists(database + "-shm"), rights == 0666);
     }
 
-    // What is still in the log is found from a link in a folder of root's, too.
+    // Changes that are still in the log must be found through a link, even in a folder where only root may
+    // write.
     runSqlite(database, ".dbconfig no_ckpt_on_close on\nUPDATE Orders SET Product = 'new'");
     std::filesystem::create_directory(folder.path("links"));
     std::filesystem::create_symlink(database, folder.path("links/sales.db"));
@@ -129,7 +132,8 @@ TEST_F(TablesOfHosts, LeaveNothingBesideTheDatabaseOfAnotherUser) {
     ASSERT_EQ(seteuid(0), 0);
 }
 
-// Each customer's data is a file.
+// Each customer's data is in a file of its own, so subreports must follow once all the report's tables have
+// moved.
 TEST_F(TablesOfHosts, TakeSubreportsAlongOnceTheirReportHasLeft) {
     const std::string other = folder.path("other.db");
     std::filesystem::copy_file(database, other);
@@ -139,7 +143,7 @@ TEST_F(TablesOfHosts, TakeSubreportsAlongOnceTheirReportHasLeft) {
     show(report, "RF", {"Maximum({Orders.Product})"});
     const Report inner = addSubreport(report, "RF", "Inner").OpenSubreport();
     show(inner, "RF", {"Maximum({Orders.Product})"});
-    // All customers share a table that their own files lack.
+    // This table is shared by all customers, whose own files don't have it.
     runSqlite(database, "CREATE TABLE Firm AS SELECT 'ours' AS Name");
     const Report shared = sectionOf(report, "RF").AddSubreportObject("Shared", 0, 900).OpenSubreport();
     tablesOf(shared).Add(database, "Firm");
@@ -150,7 +154,7 @@ TEST_F(TablesOfHosts, TakeSubreportsAlongOnceTheirReportHasLeft) {
     tablesOf(report)[2].Location(other);
     EXPECT_EQ(countOthers(), 3);
     EXPECT_THAT(printedRows(report), testing::Contains("ours"));
-    // What the host has set for the subreport itself stays.
+    // A location that the host has set for the subreport itself must stay.
     tablesOf(inner)[1].Location(other);
     for (int number : {1, 2}) tablesOf(report)[number].Location(database);
     EXPECT_EQ(countOthers(), 1);
@@ -173,8 +177,8 @@ TEST_F(TablesOfHosts, LeaveNoTableOfAFormerCustomerInTheReport) {
     }
 }
 
-// What the connection calls its database would else go on naming the former path, and seem to be there
-// already.
+// The name of the database in the connection must change along with the path, or else the table would seem to
+// be there already.
 TEST_F(TablesOfHosts, GoBackToAFileThatOtherTablesReadByAnotherPath) {
     const std::string former = folder.path("former.db");
     std::filesystem::copy_file(database, former);
@@ -266,7 +270,7 @@ TEST_F(TablesOfHosts, AreFoundByNamesThatFormulasCannotHave) {
     EXPECT_THAT(printedRows(report), testing::ElementsAre("7.00|14.00"));
     EXPECT_EQ(report.RecordSelectionFormula(), "{Details.Id} = 2");
 
-    // The query has the present name.
+    // SQL expressions must call the table by its present name.
     EXPECT_THAT(failureOf([&] {
                     report.SQLExpressionFields().Add("E", "\"Order Details\".Qty + 1");
                     put("D", "{%E}");
@@ -275,7 +279,7 @@ TEST_F(TablesOfHosts, AreFoundByNamesThatFormulasCannotHave) {
                 HasSubstr("the table Order Details is called Details"));
 }
 
-TEST_F(TablesOfHosts, MissTheDriverThatTheyAreGiven) {
+TEST_F(TablesOfHosts, NameTheDriverThatIsMissing) {
     report = newReport({"Orders"});
     show(report, "D", {"{Orders.Id}"});
     const auto before = printedRows(report);

@@ -1,4 +1,4 @@
-// What viewers may ask with a formula of their own.
+// Requests by which viewers select records with a formula of their own.
 #include "automation/server/viewers.h"
 #include "platform/text/code_page.h"
 #include "support/text.h"
@@ -156,7 +156,7 @@ TEST_F(Viewers, KeepTheValuesOfParametersWhereNobodyIsAsked) {
 
 TEST_F(Viewers, SearchAtOnceAfterARefresh) {
     const CountedPtr<ViewerSink> sink(new ViewerSink);
-    // Columns that the report shows, and that it doesn't.
+    // The report shows the first of these columns, but not the second.
     for (const char16_t* formula : {u"{Orders.Id} < 10050", u"{Orders.CustomerId} = 3"}) {
         for (const bool hasSubreport : {false, true}) {
             SCOPED_TRACE(toUtf8(formula) + (hasSubreport ? " with a subreport" : ""));

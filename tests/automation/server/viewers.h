@@ -1,4 +1,4 @@
-// A report whose pages are asked for one at a time, also by viewer controls.
+// A fixture with a report whose pages are requested one at a time, also as viewer controls do it.
 #pragma once
 
 #include "automation/viewers/viewers_interfaces.h"
@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-// Hears the answers.
+// The event sink of a viewer control. Notes the report's answers.
 struct ViewerSink : InterfaceObject<IVarnockReportSourceEvents> {
     HRESULT OnStartBinding(LONG) override { return heard.push_back("start"), S_OK; }
     HRESULT OnStopBinding(LONG, BSTR) override { return heard.push_back("stop"), S_OK; }
@@ -22,7 +22,7 @@ struct ViewerSink : InterfaceObject<IVarnockReportSourceEvents> {
 
 class Viewers : public HostTest {
 protected:
-    // By which the report knows the sink.
+    // Registers the sink, and returns the cookie by which requests name it.
     std::int64_t connect(ViewerSink& sink) const { return connect(sink, report); }
     static std::int64_t connect(ViewerSink& sink, const host::Report& to) {
         CountedPtr<IConnectionPoint> point;
@@ -38,7 +38,7 @@ protected:
         ask();
         std::filesystem::rename(away, database);
     }
-    // As HTML.
+    // Returns the first page as HTML.
     static std::string firstPageOf(const host::PageGenerator& view) { return pageOf(view, 1); }
     static std::string pageOf(const host::PageGenerator& view, LONG number) {
         return view.Pages()
@@ -47,7 +47,7 @@ protected:
                         host::qvUISafeArrayType)
             .as<std::string>();
     }
-    // From 1; the text must be there.
+    // Returns the number of the first page with this text, which must exist. Page numbers start at 1.
     LONG pdfPageWith(const std::string& text) const {
         exportTo(report, pdf);
         const std::string all = textOfPdf(pdf);

@@ -42,7 +42,7 @@ TEST_F(Viewers, CountThePagesOfThePdf) {
     }
 }
 
-TEST_F(Viewers, FindTheSameOnALaterPageWithoutThoseBefore) {
+TEST_F(Viewers, ShowTheSameOnALaterPageWithoutThePagesBeforeIt) {
     std::string words;
     for (int i = 0; i < 3000; ++i) words += "word ";
     const auto addText = [&](const Report& to) {
@@ -109,7 +109,7 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
     EXPECT_THAT(html(qvUISafeArrayType),
                 testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Arabica"))));
     EXPECT_EQ(failureOf([&] { html(qvBSTRType); }).result, E_NOTIMPL);
-    // What a host wants in page data cuts no text short.
+    // Options for page data must not shorten the texts of HTML pages.
     report.FormulaFields().Add("Lines", "'one' + Chr(13) + 'two'");
     sectionOf(report, "D").AddFieldObject("{@Lines}", 0, 0).CanGrow(true);
     for (const int options : {qvIncludeFieldValues + 0, 0}) {
@@ -127,7 +127,7 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
     EXPECT_THAT(groups(), testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Vanilla"))));
 }
 
-// Most sites refuse to appear in a frame.
+// Most sites refuse to appear in a frame, so links to them must leave it.
 TEST_F(Viewers, LeaveTheFrameOfThePagesByLinksToOtherHosts) {
     for (const auto& [address, leaves] : {std::pair("https://shop.example/?order=7", true),
                                           {"//shop.example/", true},
@@ -142,7 +142,7 @@ TEST_F(Viewers, LeaveTheFrameOfThePagesByLinksToOtherHosts) {
     }
 }
 
-TEST_F(Viewers, BeginAnInnerGroupWithAChangeOfThoseAroundIt) {
+TEST_F(Viewers, CountTheOuterGroupInTheViewOfAnInnerOne) {
     report.AddGroup(1, columnOf(report, "Id"), qvGCAnyValue, qvAscendingOrder);
     report.RunningTotalFields()
         .Add("Products")
@@ -155,7 +155,7 @@ TEST_F(Viewers, BeginAnInnerGroupWithAChangeOfThoseAroundIt) {
         EXPECT_THAT(firstPageOf(engine.CreatePageGenerator(arrayOf(1, inner))), HasSubstr("seen 1"));
 }
 
-TEST_F(Viewers, ShowAndFindTheSameGroupsWhoeverMakesThem) {
+TEST_F(Viewers, ShowAndFindTheSameGroupsWithGroupingOnTheServer) {
     report.AddGroup(1, columnOf(report, "Id"), qvGCAnyValue, qvAscendingOrder);
     const PageGenerator second = engine.CreatePageGenerator(arrayOf(1));
     const auto tree = [&](const host::Value& root, const host::Value& most) {
@@ -253,7 +253,7 @@ TEST_F(Viewers, OpenNoSubreportThatIsHidden) {
     for (LONG y = 0; y < 9000; y += 100) {
         PageGenerator view = nullptr;
         failureOf([&] { view = whole.DrillOnSubreport(1, 3500, y); });
-        // The footers of the groups lead to these.
+        // Skips the views of whole groups, which open from the groups' footers.
         if (view && !std::string(view.ReportName()).empty()) pages.insert(firstPageOf(view));
     }
     EXPECT_THAT(pages, ElementsAre(HasSubstr("Assam")));
@@ -292,7 +292,7 @@ TEST_F(Viewers, ShowNoOtherGroupThanTheOneThatWasOpened) {
     show(sales, "GH1", {"{Orders.Product}"});
     for (const Report& of : {report, sales}) {
         sectionOf(of, "D").Suppress(true);
-        // Groups with one name are still two.
+        // Groups with the same name must still be told apart.
         of.GroupNameFields()[1].GroupNameConditionFormula("'Tea'");
     }
     const auto openGroup = [](const PageGenerator& in, LONG y) {
@@ -347,7 +347,7 @@ TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     EXPECT_THAT(now, testing::Contains("Zoë"));
     EXPECT_EQ(now, printedRows(report.DiscardSavedData()));
 
-    // It asks for the values of parameters anew, and here is nobody to be asked.
+    // A refresh asks for the values of parameters again, which fails because there is no user.
     report.ParameterFields().Add("Least", qvNumberField).AddCurrentValue(30);
     report.RecordSelectionFormula("{Orders.Quantity} > {?Least}");
     const std::vector<std::string> selected = printedRows(report);
@@ -356,18 +356,18 @@ TEST_F(Viewers, KeepTheirRecordsWhenARefreshFails) {
     EXPECT_EQ(printedRows(report), selected);
 }
 
-TEST_F(Viewers, SeeNoInnerGroupThatASelectionHasTaken) {
+TEST_F(Viewers, ShowNoInnerGroupThatASelectionHasRemoved) {
     report.AddGroup(1, columnOf(report, "CustomerId"), qvGCAnyValue, qvAscendingOrder);
     report.GroupSelectionFormula("Minimum({Orders.CustomerId}, {Orders.CustomerId}) < 5");
     report.Areas().Item("D").NewPageAfter(true);
-    // The footers have the last page.
+    // The group's footers are on an additional last page.
     EXPECT_EQ(std::to_string(engine.CreatePageGenerator(arrayOf(0)).Pages().Count()) + "\n",
               runSqlite(database,
                         "SELECT count(*) + 1 FROM Orders WHERE CustomerId < 5 AND Product = (SELECT "
                         "min(Product) FROM Orders)"));
 }
 
-TEST_F(Viewers, FindNoGroupThatASelectionHasTaken) {
+TEST_F(Viewers, FindNoGroupThatASelectionHasRemoved) {
     report.AddGroup(1, columnOf(report, "Quantity"), qvGCAnyValue, qvAscendingOrder);
     for (const bool isGroupedByServer : {false, true}) {
         report.Areas().Item("D").HideForDrillDown(isGroupedByServer);

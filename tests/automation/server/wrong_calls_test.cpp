@@ -10,7 +10,7 @@ namespace {
 TEST(WrongCalls, DoNotCompileAndTheErrorNamesTheMember) {
     const struct {
         const char* code;
-        const char* named;  // none for code that is right
+        const char* named;  // in the error message; none if the code must compile
     } cases[] = {
         {R"(section.Suppress(true).Name("Top"))", nullptr},
         {R"(section.Suppress("no"))", "Section::Suppress("},
@@ -44,7 +44,7 @@ TEST(WrongCalls, DoNotCompileAndTheErrorNamesTheMember) {
             .text;
     for (const auto& one : cases) {
         const std::string place = "host.cpp:" + std::to_string(4 + (&one - cases)) + ":";
-        // With the notes that follow it.
+        // The error message of this case, with the notes that follow it.
         std::string error;
         bool isOfCase = false;
         std::istringstream lines(said);
