@@ -98,7 +98,7 @@ TEST_F(JobDialogs, CancelExportingEndsALongExport) {
     report.DisplayProgressDialog(true);
     for (const bool isRead : {false, true}) {
         if (isRead) report.ReadRecords();
-        // in processor time, because a busy machine would need more wall-clock time
+        // The time of the cancel, measured as processor time, which a busy machine doesn't increase.
         std::clock_t cancelled = 0;
         user.expect("Exporting Records", [&](ScriptedWindow& dialog) {
             EXPECT_THAT(dialog.texts(), Contains(isRead ? "Exporting Records" : "Reading Records"));

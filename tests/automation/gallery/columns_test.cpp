@@ -143,8 +143,7 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 0, 0, 900, "Each"}},
          "One / 5|101|Each",
          "One / 5|101|Each"},
-        // The wide total gets the column of the heading "Two", which covers most of it, and the label "Most"
-        // the next.
+        // The wide total belongs below "Two", which covers most of it, and the label "Most" below "Three".
         {{{"PH", 1000, 0, 500, "One"},
           {"PH", 1600, 0, 1900, "Two"},
           {"PH", 3600, 0, 900, "Three"},

@@ -225,7 +225,7 @@ TEST_F(SheetCells, HaveThePartsOfDatesAndTimesThatTheirFieldsShow) {
     addTime().HourType(host::qvNoHour);
     addInOrder("qvDateOnly");
     addInOrder("qvTimeOnly").SecondType(host::qvNumericNoSecond);
-    // In number formats, "m" means minutes after an hour, and else the month. These two fields would be
+    // In a number format, "m" after an hour means minutes, and elsewhere the month. These two fields would be
     // misread, so they become texts.
     addInOrder("qvTimeThenDate")
         .TimeBase(host::qv24Hour)

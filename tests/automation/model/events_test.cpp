@@ -143,7 +143,7 @@ TEST_F(HostFormatEvents, AFontThatAHostHoldsFollowsTheReport) {
     EXPECT_TRUE(name.Font().Bold());
 }
 
-// The listener reads the font of the second object before that has been changed, which must not lose the
+// The listener reads the second object's font before the change has reached it, which must not lose the
 // change.
 TEST_F(HostFormatEvents, AFontOfTwoObjectsBringsItsChangesToBoth) {
     struct Listener : InterfaceObject<IPropertyNotifySink> {

@@ -255,7 +255,7 @@ TEST_F(HostFields, ATableLinkIsReplacedUnlessTheNewOneIsRefused) {
                 testing::UnorderedElementsAreArray(
                     sqlRows("SELECT Region, Product FROM Customers c JOIN Orders ON CustomerId = c.Id")));
 
-    // A new link between the tables makes the records that were read for the old one invalid.
+    // The records belong to the former link, so a new one must make the report read again.
     links.Add(table(1), table(2), columnOf(report, "Id"), columnOf(report, "Quantity", 2), qvJTEqual,
               qvLTLookupParallel, false, 0);
     EXPECT_THAT(printedRows(report),

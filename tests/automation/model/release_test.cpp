@@ -5,7 +5,7 @@
 namespace varnock {
 namespace {
 
-// Services release reports when memory is full, so this must not need any more.
+// Services release reports when memory is full, so the release must not allocate any.
 TEST_F(ModelTest, ReportsAreReleasedWithoutAnyAllocation) {
     host::Report made = fullReport();
     addFormula(made, "Seen", "global numberVar ordersSeen := ordersSeen + 1");

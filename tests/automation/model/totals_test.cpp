@@ -155,7 +155,7 @@ TEST_F(HostTotals, PercentagesKeepTheirWholeInAFileOfSwappedGroups) {
     EXPECT_EQ(printedRows(report), shares);
 }
 
-TEST_F(HostTotals, AreThoseOfTheOutermostGroupByTheColumnWhateverWasPrintedBefore) {
+TEST_F(HostTotals, TotalsByAColumnAreThoseOfItsOutermostGroup) {
     groupBy({"Weight", "Kind", "City", "City", "Region"});
     for (const char* footer : {"GF1", "GF2", "GF3", "GF4"}) areaOf(report, footer).Suppress(true);
     addFormula(report, "Total", "Sum({L.Amount}, {L.City})");
@@ -173,7 +173,7 @@ TEST_F(HostTotals, AreThoseOfTheOutermostGroupByTheColumnWhateverWasPrintedBefor
     expectTotals("City, Kind, Weight, Region", "City");
 }
 
-TEST_F(HostTotals, AGroupsNameIsThatOfTheOutermostGroupByTheColumn) {
+TEST_F(HostTotals, AGroupNameByAColumnIsThatOfItsOutermostGroup) {
     groupBy({"Region", "Region", "City"});
     const auto names = report.GroupNameFields();
     names.Item(1).GroupNameConditionFormula("'first'");

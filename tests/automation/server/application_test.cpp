@@ -141,7 +141,7 @@ TEST_F(Application, SavesNoUnencryptedFileIfTheKeyIsInvalid) {
     setKey("");
     EXPECT_THAT(failureOf([&] { application.OpenReport(file); }).text,
                 HasSubstr("The file is encrypted, and no key for it is set."));
-    registry::setFile(folder.text());  // a folder exists, but can't be read as settings
+    registry::setFile(folder.text());  // a folder, which can't be read as a settings file
     EXPECT_THAT(failureOf([&] { ordersByProduct().Save(file); }).text, HasSubstr("settings can't be read"));
     registry::setFile({});
 }

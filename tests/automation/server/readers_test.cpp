@@ -330,7 +330,7 @@ TEST_F(Readers, GetNobodyElsesRecordsOnceTheirLogonForAllReportsFails) {
 }
 
 // The logon for all reports lacks a setting of this table, which the client can still read as the same user.
-TEST_F(Readers, KeepTheAccountOfTheMachineBesideTheirOwnLogonForAllReports) {
+TEST_F(Readers, MayUseTheAccountOfTheMachineIfItIsTheirOwn) {
     const host::Report report = newReport({});
     report.Database().AddOLEDBSource(
         std::string("DSN=") + Server::dataSource + ";UID=ann;PWD=ann;BoolsAsChar=0", "stock");

@@ -134,7 +134,7 @@ TEST_F(TablesOfHosts, LeaveNothingBesideTheDatabaseOfAnotherUser) {
 
 // Each customer's data is in a file of its own, so subreports must follow once all the report's tables have
 // moved.
-TEST_F(TablesOfHosts, TakeSubreportsAlongOnceTheirReportHasLeft) {
+TEST_F(TablesOfHosts, TakeSubreportsAlongOnceAllHaveMoved) {
     const std::string other = folder.path("other.db");
     std::filesystem::copy_file(database, other);
     runSqlite(other, "UPDATE Orders SET Product = 'other'; UPDATE Customers SET Name = 'other'");

@@ -10,7 +10,7 @@ namespace {
 TEST(WrongCalls, DoNotCompileAndTheErrorNamesTheMember) {
     const struct {
         const char* code;
-        const char* named;  // in the error message; none if the code must compile
+        const char* named;  // a part of the error message; none if the code must compile
     } cases[] = {
         {R"(section.Suppress(true).Name("Top"))", nullptr},
         {R"(section.Suppress("no"))", "Section::Suppress("},
