@@ -67,22 +67,21 @@ LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFon
     return nullptr;
 }
 
-LONG findRoomForTimes(CZDrawContext& context, const RDFieldFormatInstance& format) {
-    LONG whole = 0, dateAndHour = 0;
-    // In each language, a Saturday in September or a Thursday in November has nearly the widest names.
-    for (const auto& [day, time] : {std::pair(makeDayNumber(2024, 9, 28), makeTimeSeconds(10, 58, 58)),
-                                    std::pair(makeDayNumber(2024, 11, 28), makeTimeSeconds(22, 58, 58))}) {
-        CString text;
-        if (formatDateTime(text, day, time, format)) return 0;
-        whole = std::max(whole, context.getTextExtent(text).cx);
-        const TextView date = findDate(text, day, format);
-        // Other full names may be wider, but dates in numbers or with short names are nearly alike, so that
-        // smaller letters suffice.
-        const bool hasFullName = !std::ranges::search_n(date, 5, true, {}, isAlphaChar).empty();
-        dateAndHour =
-            std::max(dateAndHour, hasFullName ? whole : context.getTextExtent(CString(date) + u"  00").cx);
+LONG findRoomForTimes(CZDrawContext& context, const RDFieldFormatInstance& format, bool isRotated) {
+    CString text;
+    LONG date = 0, time = 0;
+    // Tries a day in each month, and each day of the week, because their names differ in width.
+    for (LONG month = 0; month < 12; ++month) {
+        if (formatDate(text, makeDayNumber(2024, 1, 15) + 31 * month, *format.date())) return 0;
+        date = std::max(date, context.getTextExtent(text).cx);
     }
-    return std::clamp(dateAndHour, whole * 2 / 3, whole * 3 / 4);
+    for (const LONG seconds : {makeTimeSeconds(10, 58, 58), makeTimeSeconds(22, 58, 58)}) {
+        formatTime(text, seconds, *format.time());
+        time = std::max(time, context.getTextExtent(text).cx);
+    }
+    const LONG whole = date + context.getTextExtent(format.dateTime()->separator).cx + time;
+    if (isRotated) return whole;
+    return std::clamp(date + context.getTextExtent(u"  00").cx, whole * 2 / 3, whole * 3 / 4);
 }
 
 bool needsMarks(CZDrawContext& context, LONG width, LONG room) {

@@ -36,7 +36,8 @@ LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFon
 // Returns the least width in which fields show the time of date-times, in smaller letters if necessary.
 // Narrower fields show the date alone: many are made as wide as the date in order to hide the time. The width
 // depends on the format and the selected font, not on the value, so that all rows of a column are alike.
-LONG findRoomForTimes(CZDrawContext& context, const RDFieldFormatInstance& format);
+// Rotated texts need the whole width, because their letters keep their size.
+LONG findRoomForTimes(CZDrawContext& context, const RDFieldFormatInstance& format, bool isRotated = false);
 
 // Whether a line of this width in the selected font is too wide for `room`, so that "#" marks replace it.
 // Tolerates a small excess, because letters have empty edges and other printers may measure wider lines.

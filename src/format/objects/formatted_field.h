@@ -148,7 +148,7 @@ private:
         return valueType() == ValueType::dateTime && !wholeString_.empty();
     }
     // Returns the least width in which this date-time is shown with its time.
-    LONG findRoomForTime(CZDrawContext& context, FieldPlan* plan, TextView text) const;
+    LONG findRoomForTime(CZDrawContext& context, FieldPlan* plan) const;
     // Returns the date alone, unless the text of the date-time has none.
     TextView withoutTime(TextView text);
     ErrorNumber formatValue(ValueFormatter& formatter, SIZE& size) const;

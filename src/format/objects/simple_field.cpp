@@ -173,7 +173,7 @@ bool PFFormattedOtherFieldObject::fitToRoom(CZDrawContext& context, const Format
     const WORD rotation = objectFormat().rotation;
     const RECT content = getContentRect({});
     const LONG room = rotation == 90 || rotation == 270 ? content.height() : content.width();
-    if (valueType() == ValueType::dateTime && room < findRoomForTime(context, arguments.plan, text))
+    if (valueType() == ValueType::dateTime && room < findRoomForTime(context, arguments.plan))
         text = withoutTime(text);
     if (rotation != 0 || context.getTextExtent(text).cx <= room) return showsDateAlone();
 
@@ -197,15 +197,13 @@ bool PFFormattedOtherFieldObject::fitToRoom(CZDrawContext& context, const Format
     return smaller || showsDateAlone();
 }
 
-LONG PFFormattedOtherFieldObject::findRoomForTime(CZDrawContext& context, FieldPlan* plan,
-                                                  TextView text) const {
-    // Rotated text keeps its size.
-    if (objectFormat().rotation != 0) return context.getTextExtent(text).cx;
+LONG PFFormattedOtherFieldObject::findRoomForTime(CZDrawContext& context, FieldPlan* plan) const {
+    const bool isRotated = objectFormat().rotation != 0;
     const auto& object = static_cast<const RDFieldObject&>(reportObject());
     const bool isAsDesigned =
         &fieldFormat() == object.getFieldFormat() && fontColour().font == object.getFontColour()->font;
-    if (!plan || !isAsDesigned) return findRoomForTimes(context, fieldFormat());
-    if (plan->roomForTimes == 0) plan->roomForTimes = findRoomForTimes(context, fieldFormat());
+    if (!plan || !isAsDesigned) return findRoomForTimes(context, fieldFormat(), isRotated);
+    if (plan->roomForTimes == 0) plan->roomForTimes = findRoomForTimes(context, fieldFormat(), isRotated);
     return plan->roomForTimes;
 }
 

@@ -144,6 +144,21 @@ TEST_F(HostFigures, OfADateWithItsTimeAreAlikeInAllRows) {
     // All short names of months have nearly the same width, so all rows have room for the time.
     field.DateWindowsDefaultType(qvUseWindowsShortDate).MonthType(qvShortMonth).Width(1650);
     EXPECT_THAT(printedRows(report), testing::Each(testing::MatchesRegex("[A-Za-z]+/[0-9/]+" + time)));
+    // Wide enough for "1/8/2024 1:11:11AM", but rotated letters can't be smaller.
+    field.DateWindowsDefaultType(qvUseWindowsShortDate).TextRotationAngle(qvRotate90).Width(300).Height(1900);
+    exportTo(report, pdf);
+    EXPECT_THAT(textOfPdf(pdf), Not(HasSubstr("AM")));
+}
+
+// Elsewhere, other days and months than in English have the longest names.
+TEST_F(HostFigures, OfADateWithItsTimeHaveRoomForTheLongestNamesOfTheLanguage) {
+    setUserLocale("pl-PL");
+    const Report report = newReport({"Orders"});
+    addFormula(report, "Moment", "DateTime(2024, 10, {Orders.Id} mod 20 + 10, 22, 58, 58)");
+    const FieldObject field = sectionOf(report, "D").AddFieldObject("{@Moment}", 0, 0).Width(1975);
+    field.DateWindowsDefaultType(qvUseWindowsLongDate).YearType(qvNoYear).SecondType(qvNumericNoSecond);
+    EXPECT_THAT(printedRows(report), Not(testing::Contains(HasSubstr("#"))));
+    setUserLocale("en-US");
 }
 
 // The names of daily groups have no time that could get lost.
