@@ -70,18 +70,20 @@ ColumnNeeds needsOfCharacters(LONG count, LONG width) {
 }
 
 // Returns the widths for a number, which is printed as marks if it doesn't fit. Considers the designed width,
-// because narrow fields have short values, and wide totals have long ones. Doesn't do so for new fields in
-// large letters, which have only the width for letters of the default size.
+// because narrow fields have short values, and wide totals have long ones.
 ColumnNeeds needsOfNumber(const RDFieldObject& object, LONG usual) {
     const LONG size = object.getFontColour()->font->size(), width = object.getWidth();
     // Ten points, but more in China, Japan and Taiwan.
     const LONG newSize = getNewObjectDefaults().getFontRecord(object_font::field)->lfHeight;
+    // Whether this is a new field whose letters were enlarged, which doesn't widen it. Such a field gets the
+    // usual width if the page has room, but not at the expense of other columns.
     const bool isLikeNew = size > newSize && mulDiv(width, size, newSize) >= usual * 2 / 3;
-    const LONG whole = isLikeNew ? usual : std::min(usual, width);
+    const LONG designed = std::min(usual, width);
+    const LONG whole = isLikeNew ? usual : designed;
     const LONG wide = std::max(whole, width);
-    if (showsSummaryField(object)) return {whole, whole, wide, wide};
+    if (showsSummaryField(object)) return {designed, designed, wide, wide};
     // At first requires no more than three quarters of the usual width, which is enough for 888,888.88.
-    const LONG least = std::min(whole, usual * 3 / 4);
+    const LONG least = std::min(designed, usual * 3 / 4);
     return {least, least, whole, whole};
 }
 

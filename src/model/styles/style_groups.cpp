@@ -94,10 +94,9 @@ ObjectLook lookOf(const StylePass& pass, const StylePlace& place, bool isSummary
     return look;
 }
 
-// Returns the object in the details that shows the group's field, or null.
-const RDFieldObject* columnOf(const RDReportDefinition& report, const RDGroupAreaPair& group) {
+// Returns the object in the details that shows the field, or null.
+const RDFieldObject* columnOf(const RDReportDefinition& report, const RDFieldDefinition* field) {
     const RDSection* const details = lastSection(report.getDetailArea()->headerArea());
-    const RDFieldDefinition* const field = group.groupOptions().conditionField();
     return details && field ? details->findFieldObject(*field) : nullptr;
 }
 
@@ -112,7 +111,8 @@ LONG leftOfGroupName(const RDReportDefinition& report, const RDGroupAreaPair& gr
     if (first == longestLength) first = 0;
     LONG left = longestLength;  // the left edge for the name of the next inner group
     for (LONG number = report.getGroupCount() - 1; number >= group.code().groupNumber; --number) {
-        const RDFieldObject* const column = columnOf(report, *report.getGroupAreaPair(number));
+        const RDFieldObject* const column =
+            columnOf(report, report.getGroupAreaPair(number)->groupOptions().conditionField());
         const LONG indented = first + number * indentOfGroup;
         const LONG wanted = column ? column->getPosition().x : indented;
         left = wanted > left ? indented : wanted;
@@ -139,32 +139,26 @@ RDSection* headerForName(const StylePass& pass, const RDGroupAreaPair& group) {
     return named == area.sections().end() ? lastShownSection(area) : named->get();
 }
 
-// Whether the group's name begins with its own column, and another one comes before.
-bool followsOtherColumn(const RDReportDefinition& report, const RDGroupAreaPair& group, LONG x) {
-    const RDFieldObject* const column = columnOf(report, group);
-    return column && column->getPosition().x == x &&
-           std::ranges::any_of(column->getSection()->objects(), [&](const auto& object) {
-               return !object->isDrawingObject() && object->getPosition().x < x;
-           });
+// Returns the right edge of an object, for totals as if they already had the width of their column.
+LONG rightInColumn(const RDReportDefinition& report, const RDReportObject& object) {
+    const RECT rect = object.getRect();
+    if (!showsSummaryField(object)) return rect.right;
+    const RDFieldObject* const column = columnOf(report, object.getFieldDefinition()->getSummarizedField());
+    return column ? std::min(rect.right, rect.left + column->getWidth()) : rect.right;
 }
 
 // Returns the line for the group's name: that of the totals or, if another object is there, a separate line
 // above. The first line stays empty.
-RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x,
-                                   bool hasColumnBefore) {
+RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x) {
     constexpr LONG shortName = 1000, usualName = 2600;
+    const RDReportDefinition& report = *section.getReportDefinition();
     RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
-            // Ignores most of the width of a total from the column before, because the total will become as
-            // narrow as that column.
-            const RECT rect = object->getRect();
-            const bool willShrink = hasColumnBefore && showsSummaryField(*object);
-            const LONG right = willShrink ? rect.left + shortName / 2 : rect.right;
             const LONG end = x + (&line == own             ? std::min(name->getWidth(), shortName)
                                   : object->isTextObject() ? usualName
                                                            : shortName);
-            return object != name && rect.left < end && x < right;
+            return object != name && object->getPosition().x < end && x < rightInColumn(report, *object);
         });
     };
     const RDVerticalRulerDefinition& ruler = guidelinesOf(section);
@@ -196,7 +190,7 @@ void placeGroupName(const StylePass& pass, RDSection& section) {
     RDFieldObject* const name = findGroupName(pass, section, group.groupOptions());
     if (name && hasOwnLabel(*name)) return;
     const LONG x = leftOfGroupName(pass.report, group);
-    RDHorizontalGuideline& line = lineForName(section, name, x, followsOtherColumn(pass.report, group, x));
+    RDHorizontalGuideline& line = lineForName(section, name, x);
     if (name) {
         attachToGuideline(*name, line);
         name->setLeft(x);
@@ -231,7 +225,7 @@ bool isNameBesideItsColumn(const RDReportObject& object) {
     const RDFieldDefinition* const shown = object.getFieldDefinition();
     if (!shown || (shown != options.groupNameField() && shown != options.conditionField())) return false;
     const RDReportDefinition& report = *object.getReportDefinition();
-    const RDFieldObject* const column = columnOf(report, group);
+    const RDFieldObject* const column = columnOf(report, options.conditionField());
     return column && column->getPosition().x != leftOfGroupName(report, group);
 }
 

@@ -525,6 +525,18 @@ TEST_F(ReadyMadeLooks, WidenNewAmountsInLargeLettersOnce) {
     }
 }
 
+TEST_F(ReadyMadeLooks, LeaveRoomForTimesBesideAmountsInLargeLetters) {
+    const Report list = newReport({"Orders"});
+    addFormula(list, "Moment", "DateTime({Orders.Ordered}, Time(11, 11, 11))");
+    sectionOf(list, "D").AddFieldObject("{@Moment}", 0, 0).Font().Size(14);
+    for (int left = 1600; left <= 9600; left += 1600) {
+        sectionOf(list, "D").AddFieldObject("{Orders.Price}", left, 0).Font().Size(14);
+        sectionOf(list, "RF").AddSummaryFieldObject("{Orders.Price}", qvSTSum, left, 0).Font().Size(14);
+    }
+    list.ReportFormatStyle(qvRFStandardStyle);
+    EXPECT_THAT(printedRows(list), Contains(HasSubstr("11:11:11AM")));
+}
+
 // A user with Japanese settings, for whom new fields have larger letters.
 struct JapaneseUser {
     JapaneseUser() { setUserLocale("ja-JP"); }
