@@ -94,6 +94,7 @@ TEST_F(Conversions, ReadMomentsAsTheUserWritesThem) {
 TEST_F(Conversions, WriteMonthsInTheFormThatGoesWithADay) {
     setSystemLocale("pl-PL");
     EXPECT_EQ(valueOf(u"ToText (CDate (2005, 3, 17), \"d MMMM yyyy\")"), text(u"17 marca 2005"));
+    EXPECT_EQ(valueOf(u"ToText (CDate (2005, 3, 7), \"dd MMMM\")"), text(u"07 marca"));
     EXPECT_EQ(valueOf(u"ToText (CDate (2005, 3, 17), \"MMMM yyyy\")"), text(u"marzec 2005"));
     setSystemLocale("en-US");
 }

@@ -38,6 +38,7 @@ TEST_F(Formulas, CalculateByPrecedence) {
         {"2 ^ 3 ^ 2", "64"},
         {"-2 ^ 2", "-4"},
         {"7.6 \\ 2", "4"},
+        {"-7 \\ 2", "-3"},
         {"-7 mod 3", "-1"},
         {"10 % 50", "20"},
         {"true and false or true", "true"},
@@ -100,6 +101,23 @@ TEST_F(Formulas, ReadFieldsOfNeighbouringRecords) {
     };
     expect(cases);
     EXPECT_TRUE(valueOf(u"Previous({Orders.Amount})").isNone());
+}
+
+TEST_F(Formulas, ReadColumnsOfWholeNumbers) {
+    const struct {
+        const char16_t* name;
+        ValueType type;
+        double value;  // one that another size or sign would change
+    } columns[] = {{u"Tiny", ValueType::int8s, -100},         {u"Byte", ValueType::int8u, 200},
+                   {u"Short", ValueType::int16s, -30000},     {u"Word", ValueType::int16u, 60000},
+                   {u"Long", ValueType::int32s, -2000000000}, {u"Unsigned", ValueType::int32u, 4000000000}};
+    for (const auto& column : columns) {
+        addColumn(u"Orders", column.name, column.type);
+        records.rows[0].push_back(number(column.value));
+    }
+    for (const auto& column : columns)
+        EXPECT_EQ(valueOf(u"{Orders." + CString(column.name) + u"}"), number(column.value))
+            << narrow(column.name);
 }
 
 TEST_F(Formulas, KeepTheSummariesThatTheyName) {
@@ -203,6 +221,8 @@ TEST_F(Formulas, HaveRoomForTheirLongestText) {
          "\"Ann\""},
         {"global stringVar both := \"\"; {@Sharing}; both", "\"changed\""},
         {"Leaving({Orders.Amount})", "\"first\""},
+        {"IIf({Orders.Amount} > 9, \"many\", \"only a few\")", "\"only a few\""},
+        {"Replace(Left({Orders.Name}, 3), \"n\", \"nnnn\")", "\"Annnnnnnn\""},
     };
     expect(cases);
 }

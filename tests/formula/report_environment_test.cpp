@@ -2,6 +2,7 @@
 #include "formula/environment/condition_names.h"
 #include "formula/errors/evaluation_errors.h"
 #include "foundation/dates/day_numbers.h"
+#include "platform/locale/local_clock.h"
 #include "support/formula_fixture.h"
 
 namespace varnock {
@@ -22,6 +23,9 @@ TEST_F(ReportEnvironment, KnowsItsRecords) {
 TEST_F(ReportEnvironment, UsesThePrintDateAsToday) {
     report.printDate = makeDayNumber(2004, 2, 29);
     EXPECT_EQ(valueOf(u"CurrentDate = Date (2004, 2, 29)"), truth(true));
+    stopLocalClock(DateFields{.year = 2004, .month = 2, .day = 29, .hour = 10});
+    EXPECT_EQ(valueOf(u"CurrentDateTime"), FLValue::dateTime(report.printDate, makeTimeSeconds(10, 0, 0)));
+    stopLocalClock(std::nullopt);
     environment().setTodayAndNow(-1, -1);
     EXPECT_EQ(environment().getToday(), getTodayDayNumber());
 }
