@@ -5,7 +5,7 @@
 #include "fields/formats/default_formats.h"
 #include "fields/values/picture_hints.h"
 #include "fields/values/value_periods.h"
-#include "foundation/dates/day_numbers.h"
+#include "foundation/dates/date_periods.h"
 #include "platform/locale/locale_settings.h"
 #include "support/text.h"
 
@@ -125,6 +125,10 @@ TEST(ValuePeriods, GiveAllTheirValuesOneDate) {
     EXPECT_EQ(format.date().dayType, DayType::noDay);
     EXPECT_NE(format.date().monthType, MonthType::noMonth);
     EXPECT_EQ(format.date().calendarType, DateCalendarType::gregorian);
+    // The group of a whole year is named "2005".
+    const auto year = static_cast<LONG>(DatePeriod::year);
+    ASSERT_TRUE(groupValueByPeriod(&monday, ValueType::date, year, false, grouped, &format));
+    EXPECT_EQ(format.date().monthType, MonthType::noMonth);
 
     const LONG moment[] = {monday, 3725};
     ASSERT_TRUE(groupValueByPeriod(moment, ValueType::dateTime, 10, false, grouped));

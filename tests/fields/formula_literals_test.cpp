@@ -72,6 +72,7 @@ TEST(ValueReader, ReadsWhatUsersType) {
                           {date, u"Date (2005", false},
                           {time, u"9:05 PM", true, 75900},
                           {time, u"12:10 am", true, 600},
+                          {time, u"12:10 pm", true, 43800},
                           {time, u"3/7/2005 9:05", true, 32700},
                           {time, u"Time (1, 02, 05)", true, 3725},
                           {time, u"25:00", false},

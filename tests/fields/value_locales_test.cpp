@@ -50,6 +50,7 @@ TEST_F(ValueLocales, WriteValuesThatTheyReadAgain) {
         // Checks no amounts, because the version of the locale data decides whether Bulgaria has leva or
         // euros.
         {"bg-BG", u"-1 234 567,89", nullptr, u"7.03.2005 \u0433.", u"21:05:30"},
+        {"ko-KR", u"-1,234,567.89", nullptr, u"2005. 3. 7.", u"\uC624\uD6C4 9:05:30"},
         {"th-TH", u"-1,234,567.89", u"-\u0E3F1,234,567.89", u"7/3/2548", u"21:05:30"},
         {"ar-SA", u"-1,234,567.89", u"-1,234,567.89 \u0631.\u0633.", u"26/1/1426", u" 9:05:30\u0645"}};
     const LONG day = makeDayNumber(2005, 3, 7);
