@@ -122,15 +122,22 @@ TEST_F(FunctionVariants, CompareMomentsAndRanges) {
 }
 
 // Long lists are looked up by keys instead, once they have been searched a few times.
-TEST_F(FunctionVariants, FindOnlyEqualMomentsInLongLists) {
-    std::string mornings;
-    for (int day = 1; day <= 31; ++day) mornings += "#2024-03-" + std::to_string(day) + " 08:00:00#, ";
-    const auto countIn = [&](const std::string& first) {
-        return "local numberVar i; local numberVar found; for i := 0 to 30 do if " + first + " + i in [" +
-               mornings + "#2024-04-01 08:00:00#] then found := found + 1; found";
+TEST_F(FunctionVariants, FindOnlyEqualValuesInLongLists) {
+    std::string mornings, codes;
+    for (int day = 1; day <= 31; ++day) {
+        mornings += "#2024-03-" + std::to_string(day) + " 08:00:00#, ";
+        codes += "'A" + std::to_string(day) + "', ";
+    }
+    const auto countFound = [](const std::string& search) {
+        return "local numberVar i; local numberVar found; for i := 1 to 31 do if " + search +
+               "] then found := found + 1; found";
     };
-    EXPECT_EQ(valueOf(fromUtf8(countIn("#2024-03-01 08:00:00#"))), number(31));
-    EXPECT_EQ(valueOf(fromUtf8(countIn("#2024-03-01 09:00:00#"))), number(0));
+    const std::string inMornings = " + i in [" + mornings + "#2024-02-01 08:00:00#";
+    const std::string inCodes = "'a' & ToText(i, 0) in [" + codes + "'B1'";
+    report.comparison = StringComparison::ignoreCase;
+    EXPECT_EQ(valueOf(fromUtf8(countFound("#2024-02-29 08:00:00#" + inMornings))), number(31));
+    EXPECT_EQ(valueOf(fromUtf8(countFound("#2024-02-29 09:00:00#" + inMornings))), number(0));
+    EXPECT_EQ(valueOf(fromUtf8(countFound(inCodes))), number(31));
 }
 
 }  // namespace
