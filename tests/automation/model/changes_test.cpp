@@ -17,6 +17,80 @@ protected:
     }
 };
 
+// Compares with a new report, because a changed one could keep figures or records from before the change.
+TEST_F(ChangedReport, ShowsWhatANewReportWould) {
+    const auto link = [&](QVLinkJoinType join) {
+        report.Database().Links().Add(tablesOf(report)[1], tablesOf(report)[2], columnOf(report, "Id"),
+                                      columnOf(report, "Id", 2), join);
+    };
+    const auto joinCustomers = [&] {
+        tablesOf(report).Add(database, "Customers");
+        link(qvJTEqual);
+        summarize(1, "{Customers.Id}", qvSTCount);
+    };
+    const auto linkAgain = [&](QVLinkJoinType join) {
+        report.Database().Links().Delete(1);
+        link(join);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> before, change;
+    } cases[] = {
+        {"the direction of groups that are sorted by a total",
+         [&] { report.GroupSortFields().Add(amounts, qvAscendingOrder); },
+         [&] { report.GroupSortFields()[1].SortDirection(qvDescendingOrder); }},
+        {"whether letter case matters",
+         [&] {
+             runSqlite(database, "UPDATE L SET Kind = upper(Kind) WHERE Id % 2 = 0");
+             addFormula(report, "Is tea", "if {L.Kind} = 'tea' then 1 else 0");
+             summarize(1, "{@Is tea}", qvSTSum);
+             report.RunningTotalFields().Add("Kinds").SetSummarizedField("{L.Kind}");
+             report.RunningTotalFields()[1].SummaryType(qvSTDistinctCount);
+             put("GF1", "{#Kinds}");
+         },
+         [&] { report.CaseInsensitiveSQLData(!report.CaseInsensitiveSQLData()); }},
+        {"the title",
+         [&] {
+             report.ReportTitle("First");
+             sectionOf(report, "RF").AddSpecialVarFieldObject(qvSVTReportTitle, 5000, 0);
+         },
+         [&] { report.ReportTitle("Second"); }},
+        {"the first value of a variable that changes while printing",
+         [&] {
+             addFormula(report, "First", "BeforeReadingRecords; NumberVar n := 1");
+             addFormula(report, "Next", "WhilePrintingRecords; NumberVar n := n + 1");
+             put("RH", "{@First}");
+             put("RF", "{@Next}");
+         },
+         [&] {
+             report.FormulaFields()["First"].Text("BeforeReadingRecords; NumberVar n := 100");
+             printedRows(report);
+             report.TopMargin(report.TopMargin());  // discards the pages, so that they are made again
+         }},
+        {"which rows without a match a link keeps", joinCustomers, [&] { linkAgain(qvJTLeftOuter); }},
+        {"how a link compares columns", joinCustomers, [&] { linkAgain(qvJTGreaterThan); }},
+    };
+    for (const auto& [name, before, change] : cases) {
+        const auto make = [&] {
+            report = newReport({"L"});
+            groupBy({"Region"});
+            summarize(1, "{L.Amount}", qvSTSum);
+            before();
+        };
+        make();
+        change();
+        const Rows expected = printedRows(report);
+        for (const bool isOpened : {false, true}) {
+            SCOPED_TRACE(name + std::string(isOpened ? ", opened" : ""));
+            make();
+            EXPECT_NE(printedRows(report), expected);
+            if (isOpened) report = reopened(report);
+            change();
+            EXPECT_EQ(printedRows(report), expected);
+        }
+    }
+}
+
 TEST_F(ChangedReport, HasNewPagesWhenFormatHandlersComeOrGo) {
     const auto details = sectionOf(report, "D");
     const auto id = put("D", "{L.Id}").DecimalPlaces(0);
