@@ -311,6 +311,29 @@ TEST(Alerts, OfGroupsAskTheFirstRecordThatTheGroupSelectionKeeps) {
     const DSDataSourceBase& source = sales.runToEnd();
     EXPECT_EQ(source.getAlertInstanceCount(report, false), 1u);
     EXPECT_EQ(source.getAlertInstanceCount(region, false), 3u);
+    sales.select(u"", SpecialFormula::groupSelection);
+    EXPECT_EQ(sales.runToEnd().getAlertInstanceCount(region, false), 4u);
+}
+
+TEST(Alerts, SelectAmongTheRecordsThatTheReportShowsNow) {
+    SalesReport sales(500);
+    sales.sortBy(u"Orders.Id");
+    RDReportAlert& large = addAlert(sales, u"Large", u"{Orders.Amount} > 200");
+    const auto selected = DSReportParametersRef::createCopy(sales.parameters().parameters());
+    selected->parameters().ownSet()->addSelectedAlert(large);
+    for (const bool runsFirst : {false, true}) {
+        for (const auto& [selection, where] :
+             {std::pair(u"", "1"),
+              {u"{Orders.Id} > 100", "Id > 100"},
+              {u"{Orders.Id} > 100 and {Orders.Id} < 300", "Id BETWEEN 101 AND 299"}}) {
+            sales.select(selection);
+            if (runsFirst) sales.runToEnd();
+            EXPECT_TRUE(
+                sameRows(walk(preparedSource(*selected), ordersWithTotals(sales)),
+                         sales.query(ordersWithTotalsQuery("Amount > 200 AND " + std::string(where)))))
+                << where << runsFirst;
+        }
+    }
 }
 
 TEST(SavedData, IsShownAgainWithoutTheDatabase) {
