@@ -70,6 +70,16 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          "A 1 2 3 B / 4 5 6 7 C / 8 9 10 11 12"},
         {"headers again", [](Report& r) { r.group->repeatGroupHeader = true; },
          "A 1 2 3 B / B 4 5 6 7 / C 8 9 10 11 / C 12"},
+        {"headers again, which alone are marked as continued",
+         [](Report& r) {
+             r.select(u"{Orders.Id} in [2, 3, 4, 5, 8]");
+             r.group->repeatGroupHeader = true;
+             RDFieldDefinition& mark =
+                 r.addFormula(u"Mark", u"If InRepeatedGroupHeader Then 'more' Else '-'");
+             for (RDSection* section : {&r.pageHeader(), &r.header(1), &r.details()})
+                 r.addField(mark, *section, column(1));
+         },
+         "- A|- 2|- 3|- B|- / - B|more 4|- 5|- C|- / - C|more 8|-"},
         {"headers again, but none of groups that have only a hidden end left",
          [](Report& r) {
              r.select(u"{Orders.Id} in [1, 2, 4]");
@@ -84,6 +94,52 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          "A 1 2 3 / B 4 5 6 7 / C 8 9 10 11 / 12"},
         {"new page before", [](Report& r) { r.header(1).ownOptions().newPageBefore = true; },
          "A 1 2 3 / B 4 5 6 7 / C 8 9 10 11 / 12"},
+        {"a first group that has to stay together but needs two pages",
+         [](Report& r) {
+             r.select(u"{Orders.Id} > 7");
+             r.group->keepGroupTogether = true;
+         },
+         "C 8 9 10 11 / 12"},
+        {"groups together whose inner groups must stay together as well",
+         [](Report& r) {
+             r.group->keepGroupTogether = true;
+             designs::groupBy(r, u"Orders.Id").keepGroupTogether = true;
+         },
+         "A 1 2 3 / B 4 5 6 7 / C 8 9 10 11 / 12"},
+        {"new page before an area of two sections",
+         [](Report& r) {
+             r.report().addSection(r.group->createSection(true, 1));
+             r.addText(u"Orders", *r.group->headerArea().sections()[1], column(0));
+             r.group->headerArea().options().newPageBefore = true;
+         },
+         "A Orders 1 2 3 / B Orders 4 5 6 / 7 / C Orders 8 9 10 / 11 12"},
+        {"new page before a hidden area",
+         [](Report& r) {
+             r.group->headerArea().options().visible = false;
+             r.group->headerArea().options().newPageBefore = true;
+         },
+         "1 2 3 / 4 5 6 7 / 8 9 10 11 12"},
+        {"new page after a hidden footer",
+         [](Report& r) {
+             r.footer(1).ownOptions().visible = false;
+             r.footer(1).ownOptions().newPageAfter = true;
+         },
+         "A 1 2 3 / B 4 5 6 7 / C 8 9 10 11 / 12"},
+        {"copies that begin on one page and end on the next",
+         [](Report& r) {
+             r.select(u"{Orders.Id} <= 3");
+             r.header(1).ownOptions().visible = false;
+             static_cast<RDDetailArea*>(r.details().getAreaPair())->copiesToPrint = 3;
+         },
+         "1 1 1 2 2 / 2 3 3 3"},
+        {"copies of which each needs a page",
+         [](Report& r) {
+             r.select(u"{Orders.Id} <= 2");
+             r.header(1).ownOptions().visible = false;
+             r.details().setHeight(4 * rowHeight);
+             static_cast<RDDetailArea*>(r.details().getAreaPair())->copiesToPrint = 3;
+         },
+         "1 / 1 / 1 / 2 / 2 / 2"},
         {"new page by formula",
          [](Report& r) {
              r.details().setConditionFormula(
@@ -163,6 +219,13 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
          },
          "A 1 2 3 Page 1 of 1 / B 4 5 6 Page 1 of 2 / 7 Page 2 of 2 / C 8 9 10 Page 1 of 2 / 11 12 Page 2 of "
          "2"},
+        {"page numbers that begin after a cover",
+         [](Report& r) {
+             r.addText(u"Cover", r.header(0), column(0));
+             r.header(0).ownOptions().resetPageNumberAfter = r.header(0).ownOptions().newPageAfter = true;
+             r.addField(r.special(QVSpecialVarType::pageNofM), r.pageFooter(), column(0, 3000));
+         },
+         "Cover / A 1 2 3 Page 1 of 4 / B 4 5 6 Page 2 of 4 / 7 C 8 9 Page 3 of 4 / 10 11 12 Page 4 of 4"},
         {"page numbers of each group, whose footer goes on",
          [](Report& r) {
              r.numberGroups();
@@ -336,6 +399,17 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              area.options().keepTogether = true;
          },
          "Title / p1 1 more / p2 2 more"},
+        {"subreports in headers again, which change shared variables only once",
+         [](Report& r) {
+             const CString seen = u"WhilePrintingRecords; Shared NumberVar seen";
+             r.group->repeatGroupHeader = true;
+             const PageDesigner inner = r.addSubreportOfOrders(r.header(1), column(1));
+             inner.select(u"{Orders.Id} = 1");
+             inner.addField(inner.addFormula(u"Add", seen + u" := seen + 1; '#'"), inner.details(),
+                            column(0));
+             r.addField(r.addFormula(u"Seen", seen + u"; '=' + ToText(seen, 0)"), r.footer(0), column(0));
+         },
+         "A # 1 2 3 B # / B # 4 5 6 7 / C # 8 9 10 11 / C # 12 =3"},
         {"no records",
          [](Report& r) {
              r.select(u"{Orders.Id} < 0");
@@ -345,6 +419,14 @@ TEST(Pages, BreakAsTheOptionsOfSectionsAndGroupsSay) {
              r.addText(u"Sum", r.footer(1), column(1));
          },
          "Title End"},
+        {"no records, and nothing but a page header and footer",
+         [](Report& r) {
+             r.select(u"{Orders.Id} < 0");
+             for (RDSection* hidden : {&r.header(0), &r.footer(0)}) hidden->ownOptions().visible = false;
+             r.addText(u"Head", r.pageHeader(), column(0));
+             r.addText(u"Foot", r.pageFooter(), column(0));
+         },
+         "Head Foot"},
     };
     for (const auto& [name, change, pages] : cases) {
         Report report;
@@ -465,19 +547,21 @@ TEST(Pages, HaveTheirDetailsInColumnsOrOnLabels) {
         std::vector<POINT> firstPlaces;
         std::size_t pages;
     } cases[] = {
-        {ReportKind::multiColumn, ColumnDirection::acrossThenDown, {{0, 0}, {3000, 0}, {0, 240}}, 2},
-        {ReportKind::multiColumn, ColumnDirection::downThenAcross, {{0, 0}, {0, 240}, {0, 480}}, 2},
-        {ReportKind::label, ColumnDirection::acrossThenDown, {{0, 0}, {3000, 0}, {0, 500}}, 3},
-        {ReportKind::label, ColumnDirection::downThenAcross, {{0, 0}, {0, 500}, {3000, 0}}, 3},
+        {ReportKind::multiColumn, ColumnDirection::acrossThenDown, {{0, 0}, {3000, 0}, {0, 440}}, 2},
+        {ReportKind::multiColumn, ColumnDirection::downThenAcross, {{0, 0}, {0, 440}, {0, 880}}, 2},
+        {ReportKind::label, ColumnDirection::acrossThenDown, {{0, 0}, {3000, 0}, {0, 700}}, 3},
+        {ReportKind::label, ColumnDirection::downThenAcross, {{0, 0}, {0, 700}, {3000, 0}}, 3},
     };
     for (const auto& [kind, direction, firstPlaces, pages] : cases) {
+        // Two columns and two rows of labels fill a page exactly.
         ShortPages report;
+        report.setContentSize({5800, 1200});
         report.clear(report.header(1));
         report.report().reportKind = kind;
         DetailColumnLayout& layout = report.report().detailColumnLayout;
         layout.detailWidth = 2800;
         layout.detailHeight = 500;
-        layout.horizontalGap = 200;
+        layout.horizontalGap = layout.verticalGap = 200;
         layout.direction = direction;
         std::vector<POINT> places;
         report.forEachPage([&](const PFFormattedPage& page) {
@@ -487,6 +571,63 @@ TEST(Pages, HaveTheirDetailsInColumnsOrOnLabels) {
         places.resize(3);
         EXPECT_EQ(places, firstPlaces);
         EXPECT_EQ(report.texts().size(), pages);
+    }
+}
+
+// Orders of different heights must not cover each other or the report's footer, which spans all columns.
+TEST(Pages, KeepColumnsAndLabelsApart) {
+    for (const ReportKind kind : {ReportKind::multiColumn, ReportKind::label}) {
+        for (const auto direction : {ColumnDirection::acrossThenDown, ColumnDirection::downThenAcross}) {
+            SCOPED_TRACE(kind == ReportKind::label ? "labels" : "columns");
+            ShortPages report;
+            report.select(u"{Orders.Id} <= 11");
+            report.clear(report.header(1));
+            report.report().reportKind = kind;
+            DetailColumnLayout& layout = report.report().detailColumnLayout;
+            layout.detailWidth = 2800;
+            layout.detailHeight = 480;
+            layout.horizontalGap = 200;
+            layout.verticalGap = 90;
+            layout.direction = direction;
+            report.fields().findFormulaFieldByName(u"Id")->setFormulaText(
+                u"ToText({Orders.Id}, 0) + If {Orders.Id} in [1, 7] Then Chr(10) + 'urgent' Else ''",
+                QVFormulaSyntax::varnock);
+            report.details().objects().front()->formatToChange().canGrow = true;
+            report.footer(0).setHeight(50);
+            report.footer(0).ownOptions().backColor = 0xC0C0C0;
+            std::size_t orders = 0;
+            report.forEachPage([&](const PFFormattedPage& page) {
+                std::vector<RECT> places;
+                for (const auto& section : page.sections()) {
+                    const RECT place = section->getRect();
+                    orders += section->section().code().kind == AreaPairKind::details;
+                    for (const RECT& other : places) {
+                        const bool isBeside =
+                            place.left >= other.right + 200 || other.left >= place.right + 200;
+                        EXPECT_TRUE(isBeside || place.top >= other.bottom + 90)
+                            << "page " << page.pageNumber();
+                    }
+                    places.push_back(place);
+                }
+            });
+            EXPECT_EQ(orders, 11u);
+        }
+    }
+}
+
+TEST(Pages, HaveTheTotalsOfGroupsAtTheirBottom) {
+    for (const bool isForArea : {false, true}) {
+        ShortPages report;
+        report.setContentSize({6000, 7 * rowHeight});
+        RDSection& terms = report.splitFooter();
+        report.addText(u"Terms", terms, column(0));
+        report.addText(u"Foot", report.pageFooter(), column(0));
+        (isForArea ? report.group->footerArea().options() : terms.ownOptions()).printAtBottomOfPage = true;
+        EXPECT_EQ(report.shown(), "A 1 2 Sum Terms Foot / C 11 12 Sum Terms Foot");
+        report.forEachPage([&](const PFFormattedPage& page) {
+            EXPECT_EQ(page.sections().at(3)->position().y, (isForArea ? 4 : 3) * rowHeight);
+            EXPECT_EQ(page.sections().at(4)->position().y, 5 * rowHeight);
+        });
     }
 }
 
@@ -572,6 +713,7 @@ TEST(Pages, HaveFramesAroundTheirColumnsAndLabels) {
                     if (!section->isPageArea()) lowest = std::max(lowest, section->bottom());
                 EXPECT_EQ(ofReport.end.y, page.isLastPage() ? lowest - 40 : lowest);
                 EXPECT_EQ(ofReport.isTopClosed, page.pageNumber() == 1);
+                EXPECT_EQ(ofReport.isBottomClosed, page.isLastPage());
             });
         }
     }
@@ -605,6 +747,31 @@ TEST(Pages, HaveOneBoxAroundTheRecordsOfAGroup) {
     }
 }
 
+// The other box ends near the top of the section, so later pages must not show a rest of it.
+TEST(Pages, ContinueOnlyTheBoxThatGrowsWithItsSection) {
+    designs::Sales sales(1);
+    sales.setContentSize({6000, 3000});
+    sales.addField(sales.addFormula(u"Long", u"ReplicateString('words ', 300)"), sales.details(), column(0))
+        .formatToChange()
+        .canGrow = true;
+    sales.details().ownOptions().keepTogether = false;
+    for (const LONG left : {1500, 3000}) {
+        const DrawingShape box{.start = {left, 0}, .endSection = &sales.details(), .end = {left + 900, 200}};
+        sales.details().addObject(std::make_unique<RDBoxObject>(&sales.details(), box));
+    }
+    static_cast<RDDrawingObject&>(*sales.details().objects().back()).extendToBottomOfSection = true;
+    sales.forEachPage([](const PFFormattedPage& page) {
+        const bool isFirst = page.pageNumber() == 1;
+        ASSERT_EQ(page.boxes().size(), isFirst ? 2u : 1u);
+        const PFPageDrawingObject& growing = page.boxes().back();
+        EXPECT_EQ(growing.start.x, 3000);
+        EXPECT_EQ(growing.end.y, page.sections().front()->bottom());
+        EXPECT_EQ(growing.isTopClosed, isFirst);
+        EXPECT_EQ(growing.isBottomClosed, page.isLastPage());
+    });
+    EXPECT_GT(sales.texts().size(), 2u);
+}
+
 TEST(Pages, ShowOrHideTheRestOfABoxLikeItsBeginning) {
     for (const char16_t* hidden : {u"{Orders.Region} = 'North'", u"NumberVar n := n + 1; n = 2"}) {
         PagedSales report(200, 2);
@@ -632,6 +799,7 @@ TEST(Pages, ContinueTheBoxOfAnInnerGroupBelowRepeatedHeaders) {
     report.footer(2).setHeight(rowHeight);
     const DrawingShape box{.start = {0, 0}, .endSection = &report.footer(2), .end = {3000, 100}};
     report.header(2).addObject(std::make_unique<RDBoxObject>(&report.header(2), box));
+    EXPECT_FALSE(report.page(1)->boxes().back().isBottomClosed);
     // The second page begins with the repeated header and the footer that ends the box.
     const PagePtr page = report.page(2);
     ASSERT_FALSE(page->boxes().empty());
@@ -641,8 +809,9 @@ TEST(Pages, ContinueTheBoxOfAnInnerGroupBelowRepeatedHeaders) {
 
 TEST(Pages, OfADrillDownShowDetailsThatAreHiddenBefore) {
     ShortPages report;
+    report.addText(u"Head", report.pageHeader(), column(0));
     report.report().toggleAreaHideForDrillDown(*report.details().area());
-    EXPECT_EQ(report.shown(), "A B C");
+    EXPECT_EQ(report.shown(), "Head A B C");
 
     EXPECT_EQ(textOfPage(*DrillDown(report.data().parameters(), 1).page(1)), "B\n4\n5\n6\n7\n");
 }
@@ -873,6 +1042,17 @@ TEST(Subreports, ThatCanNotGrowContinueToTheEndOfTheirFrames) {
             EXPECT_THAT(sales.texts(), ElementsAre("Above\n1\n2\n3\n", "4\n5\n6\n7\n8\n9\n", "10\nBelow\n"));
         }
     }
+}
+
+TEST(Subreports, NumberTheirOwnPages) {
+    ShortPages report;
+    report.select(u"{Orders.Id} <= 3");
+    report.footer(0).ownOptions().newPageBefore = true;
+    const PageDesigner inner = report.addSubreportOfOrders(report.footer(0), column(0, 4000));
+    inner.select(u"{Orders.Id} <= 5");
+    inner.addField(inner.special(QVSpecialVarType::pageNofM), inner.details(), column(0, 3000));
+    inner.details().setHeight(2 * rowHeight);
+    EXPECT_EQ(report.shown(), "A 1 2 3 / Page 1 of 3 Page 1 of 3 / Page 2 of 3 Page 2 of 3 / Page 3 of 3");
 }
 
 TEST(Subreports, AreWidenedForGridsThatContinueOnTheNextSheet) {
