@@ -1,16 +1,39 @@
-// The data source that reads records and keeps everything derived from them: the saved records, their order
-// and selection, the totals, the constants and the formulas' variables. After a change of the report it
-// redoes only what the change affects. The headings in the class name the files that define the functions
-// below them.
+// The data source, which keeps the records it has read and redoes only what a change of the report affects.
 //
-// A run gets its totals in one of these ways. `effectsOf` decides how much must be redone:
-// - `runFirstPass` reads rows from the database or, if formulas with variables must see saved records in
-//   their original order, from `RecordRun::previousRecords`.
-// - `recycleSavedRecords` goes through the saved records again for new formulas, or another selection, order
-//   or grouping.
-// - `loadTotaller` loads the totals that a report file contains.
-// The first two add each record to its totals in `totalRecord`. The diagnostics log (docs/servers.md) tells
-// which one a run has used.
+// Reading a database takes long, and reports often change between two runs. A data source therefore keeps its
+// last run (record_run.h): the saved records, the values of their formulas, and their selection, order and
+// totals. Each of these parts has a flag in `RunValidity`, which tells whether the part is still valid.
+// Before the next run, `DataSourceManager` compares the report with its former state, and the data source
+// clears the flags of the parts that the changes affect. The run then redoes only these parts.
+//
+// For example, a report has read 149 orders with the selection `{Orders.Amount} > 50`, and totals them by
+// region. What happens in the next run if the report now ...
+//
+//     sorts by another field that it shows        the saved records are sorted
+//     shows another total of the amounts          the totals are computed
+//     totals a formula whose text has changed     the formulas are evaluated, and the totals computed
+//     adds `and {Orders.Region} = "North"`        36 of the 149 records are selected, and the totals computed
+//     selects `{Orders.Amount} > 20`              the database is read, because rejected orders aren't saved
+//     shows a new column                          the database is read
+//
+// A pass goes through the records one by one. There are two kinds:
+// - The first pass (`runFirstPass`) makes a complete run. It usually reads the database. But if, for example,
+//   the text of a formula that counts records has changed, it reads the saved records again in the order in
+//   which the database would return them (`RecordRun::previousRecords`).
+// - A separate pass (`recycleSavedRecords`) goes through the saved records to redo invalid parts.
+//
+// Both add each record to its totals in `totalRecord`. If a report was saved with its data, `loadTotaller`
+// loads the totals instead. The diagnostics log (docs/servers.md) tells what each run has done.
+//
+// What must always hold:
+// - After any change, the report shows the same as if it had read the same rows from the database again.
+//   `effectsOf` decides what is redone, so each new kind of change (change_set.h) needs its effects there.
+// - Between two records, a pass may pause, and the host may change the report. The state of a pass is
+//   therefore in members, not in local variables.
+// - `setRecordsAside` keeps the former run until a new one has replaced it, because reading the database may
+//   fail or be cancelled (former_run.cpp).
+//
+// The headings in the class name the files that define the functions below them.
 #pragma once
 
 #include "foundation/objects/observed_ptr.h"
