@@ -1,4 +1,5 @@
-// The groups of one level in print order, each with its records and the place of its totals.
+// The groups of one level in print order, each with its records and the place of its totals. The comment in
+// totals/tree/totaller.h has an example.
 #pragma once
 
 #include <optional>

@@ -1,8 +1,36 @@
-// The groups of one data source with their totals.
+// The totaller, which sorts the records of a data source into groups and computes the totals of each group.
 //
-// Records are counted in two ways. A record's number is its position in the data view. Its index is its
-// position in print order, which differs once groups are sorted by their totals, limited to the top or bottom
-// ones, or arranged in hierarchies.
+// Headers show totals, and groups may be sorted by their totals, so a report may need all totals before it
+// can print its first page. It may also have a million groups. While records are added, a tree (group_tree.h)
+// has an object for each group, which computes its totals. From the tree, the groups go to the index
+// (spill/group_index.h). There, each level of groups is a list of blocks in print order, with 16 bytes for
+// each group. The totals are in a file (spill/spill_file.h), from which they are read when they are printed.
+//
+// For example, five orders are grouped by region and city, and the regions are sorted by their totals:
+//
+//     records in the data view            blocks of the regions        blocks of the cities
+//     number  region  city    amount      key  position  total         key  position  total
+//     0       East    Riga         5      1    0         North 60      1    0         Bergen 20
+//     1       North   Bergen      20      4    3         West  15      2    1         Oslo   40
+//     2       North   Oslo        10      0    4         East   5      4    3         Cork   15
+//     3       North   Oslo        30                                   0    4         Riga    5
+//     4       West    Cork        15
+//
+// The data view (saved/view/data_view.h) has the selected records in sorted order. A record's number is its
+// position there, and its index is its position in print order. A block has the number (`key`) and the index
+// (`position`) of its first record, and ends where the next one begins. So the record at index 2 is in the
+// block of Oslo, which begins at index 1 with the number 2, and is the record with the number 3. The groups
+// inside a group are the blocks of the next level that begin in its range of indexes.
+//
+// If records come sorted and groups stay in their order, a group leaves the tree once its totals are final,
+// and printing can begin before all records are read. Otherwise, all groups stay there until `finish`.
+//
+// What must always hold:
+// - The blocks of each level cover all indexes without gaps, and where a group begins, a group of the next
+//   level begins, too.
+// - Totals are written in the order of the blocks, so the groups that have totals are the first of a level.
+// - If a report shows only the top groups, the others have no blocks, but still count in the totals of outer
+//   groups. If they are merged into one group, its block also lists the ranges of numbers of its records.
 #pragma once
 
 #include <functional>
@@ -64,9 +92,7 @@ struct GroupTreeRequest {
     std::function<ErrorNumber(TslvStream& stream)> writeFormats;
 };
 
-// Sorts records into groups and totals them. Groups can be read before `finish` only if the records come
-// sorted and the groups stay in their order. A complete group takes 16 bytes of memory. The totals are
-// written to a temporary file if there are many.
+// Groups can be read before `finish` only if the records come sorted and the groups stay in their order.
 class DSTotaller {
 public:
     // `sortedInput` means that the records come in the order of their groups. `external` has the totals, from
