@@ -1,4 +1,8 @@
-// The plan for the query: what it reads, and how much of sorting and selecting the database does.
+// The plan for the query: what it reads, and how much of sorting, grouping and selecting the database does.
+//
+// The database may return too many records, because the library selects among them again: the comment in
+// rows/selection/condition_tree.h has an example. But it may sort and group only if the results are exactly
+// those of the report (`DatabaseCapability`).
 #include <algorithm>
 
 #include "database/definition/database_definition.h"

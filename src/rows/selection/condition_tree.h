@@ -1,5 +1,36 @@
-// The conditions of a record selection on single fields: a tree of AND and OR that a database or an index can
-// evaluate. Every record that passes the selection passes the tree, but others may pass as well.
+// The conditions of a record selection that a database can check, as a tree of AND and OR.
+//
+// Reading is fastest if the database returns only the records that a report selects. But the selection is a
+// formula. No database can evaluate every formula, and most compare texts or treat nulls differently than a
+// report does. The selection is therefore applied twice: the database checks the conditions in this tree,
+// which may let too many records pass, and the library evaluates the formula for each record that it reads.
+//
+// For example, a report on 400 orders selects:
+//
+//     {Orders.Amount} > 100 and Length({Orders.City}) = 6 and {Orders.Region} in ["North", "West"]
+//
+// The tree is `Amount > 100 AND Region IN ("North", "West")`. With these conditions, the database returns 116
+// orders, of which the formula selects 111. Two other selections show what is special about OR:
+//
+//     {Orders.Amount} > 100 or Length({Orders.City}) = 6    an empty tree: orders of any amount may pass
+//     {Orders.Amount} > 100 or {Orders.Id} > 300            Amount > 100 OR (Amount NOT NULL AND Id > 300)
+//
+// The last tree has a test for null because a null ends a formula, which then rejects the record. A database
+// would go on and compare the Id.
+//
+// 1. `analyzeSelectionFormula` (selection_walker.h) derives the conditions from the formula's code.
+// 2. records/analysis/query_plan.cpp adds the conditions of specified groups, alerts and drill-downs, and
+//    drops those that this database can't check.
+// 3. The query engine writes the rest as SQL (modules/query_engine/sql/condition_writer.h). It leaves out
+//    conditions with which the server might reject too many records.
+//
+// The library skips the formula only if the database is known to select exactly the same records. SQLite, for
+// example, calls the report's own functions to compare values.
+//
+// What must always hold:
+// - Each record that the formula selects passes the tree. A condition that can't be converted exactly may be
+//   widened or dropped, but not narrowed.
+// - A condition that lets too many values pass isn't negated, because its negation would reject too many.
 #pragma once
 
 #include <functional>
