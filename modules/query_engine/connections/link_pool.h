@@ -1,5 +1,16 @@
-// The open links of an engine to databases. Several connections can share a link, which ends when no
-// connection or cursor uses it any more.
+// The open links to databases, and the rules that decide whose logon a connection uses.
+//
+// Logging on takes time, and servers limit the number of sessions, so connections to the same database share
+// a logon where they may. But no report may read as a user who isn't meant for it. This is who owns what if
+// two reports read from a server with the same logon:
+//
+//     table of report 1 --> Connection --> Share --> Link --.
+//                                                            +--> sessions with the server
+//     table of report 2 --> Connection --> Share --> Link --'
+//
+// A share is the use of a link by one connection. The pool knows all shares, but owns none: a link ends when
+// no share and no cursor uses it. `DBSessionCache` also owns connections whose logon later reports may need:
+// those for all reports (`LogOnServer`), and those with which tables were added to a report.
 //
 // A connection reads with the first of these logons that exists. If the server refuses it, no other one is
 // tried, except 4 after 3.
@@ -12,6 +23,14 @@
 // 3. Another report's logon for the user whom the report's file names.
 // 4. A new logon without a password, which works if the data source contains one or the server accepts the
 //    system's user.
+//
+// For example, a host logs on as Ann for all reports, and as Bob to report 1. The file of report 2 names Bob,
+// and that of report 3 names Carl. Both read as Ann (rule 2). After the host has logged Ann off, report 2
+// reads as Bob with the logon of report 1 (rule 3), and report 3 fails, unless Carl needs no password (4).
+//
+// What must always hold:
+// - A connection passes on only a logon of its own, not one that it uses by these rules.
+// - The pool isn't locked while a server is asked, because a lost server may take long to answer.
 #pragma once
 
 #include "query_engine/connections/settings.h"
