@@ -1,5 +1,7 @@
 #include "totals/grid_stores/spilled_grids.h"
 
+#include <cassert>
+
 #include "model/grids/cross_tab_object.h"
 #include "model/report/report_definition.h"
 #include "totals/spill/totaller_errors.h"
@@ -81,6 +83,7 @@ const DSCrossTabTotallerInfo* DSSpilledCrossTabGrids::findStoredCrossTab(WORD le
 
 ErrorNumber DSSpilledCrossTabGrids::load(SpillFile& region, const StoredPlace& place,
                                          const ValueRecordForm& values) {
+    assert(count() == 0);
     constexpr WORD oldestKeySize = 12;
     if (place.keyCount == 0) return errors::none;
     struct Stored {

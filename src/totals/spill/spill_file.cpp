@@ -1,6 +1,7 @@
 #include "totals/spill/spill_file.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 
 #include "foundation/buffers/imploder.h"
@@ -102,6 +103,7 @@ ErrorNumber SpillFile::compressTo(CZFileBase& stream, DWORD& length, CZStatusSin
 }
 
 ErrorNumber SpillFile::expandFrom(CZFileBase& stream, DWORD offset, DWORD length) {
+    assert(size() == 0);
     const std::optional<SectionCipher> cipher = document_ ? wholeStreamCipher(*document_) : std::nullopt;
     const auto sink = [this](std::span<const BYTE> bytes) { return append(bytes); };
     if (cipher) {

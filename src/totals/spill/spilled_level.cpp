@@ -1,5 +1,7 @@
 #include "totals/spill/spilled_level.h"
 
+#include <cassert>
+
 #include "totals/spill/totaller_errors.h"
 #include "totals/tree/totaller_info.h"
 
@@ -11,6 +13,7 @@ SpilledLevel::SpilledLevel(const DSSubtotalInfo& info, const DWORD& recordCount,
 // --- Writing
 
 void SpilledLevel::addBlock(DWORD key, DWORD position, bool isOthersGroup, std::span<const Range> ranges) {
+    assert(blocks_.empty() ? position == 0 : position >= blocks_.back().position);
     Block& block = blocks_.emplace_back(Block{key, position});
     byNumber_.clear();
     if (!isOthersGroup && ranges.empty()) return;
@@ -24,6 +27,7 @@ void SpilledLevel::addBlock(DWORD key, DWORD position, bool isOthersGroup, std::
 }
 
 ErrorNumber SpilledLevel::addValues(const DSSummaryValues& values) {
+    assert(completeCount_ < blockCount());
     if (!info_.summaries->empty()) {
         blocks_[completeCount_].valueOffset = values_.size();
         writer_.clear();
@@ -63,6 +67,7 @@ SpilledLevel::HierarchyPlace SpilledLevel::getHierarchyPlace(DWORD block) const 
 }
 
 DWORD SpilledLevel::findBlock(DWORD recordIndex) const noexcept {
+    assert(recordIndex < recordCount_);
     if (recordIndex >= position(lastFound_)) {
         const DWORD next = end(lastFound_);
         if (recordIndex < next) return lastFound_;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 #include <functional>
 #include <vector>
 
@@ -76,6 +77,7 @@ public:
     // Returns the value at this rank in ascending order, where each value counts as often as it occurs.
     // `rank` begins with 0 and must be less than the total count.
     const Key& atRank(DWORD rank) const {
+        assert(rank < totalCount_);
         auto run = runs_.begin();
         for (; rank >= run->count; ++run) rank -= run->count;
         auto entry = run->entries.begin();

@@ -1,5 +1,6 @@
 #include "totals/summaries/summary_values.h"
 
+#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -215,6 +216,7 @@ void DSSummaryValues::mergeSet(const DSSummaryValues& other) {
 
 void DSSummaryValues::mergeSlot(WORD index, const DSSummaryValues& other, WORD otherIndex) {
     const DSSummaryInfo& info = (*infos_)[index];
+    assert(info.computation() == (*other.infos_)[otherIndex].computation());
     const SummarySlot& more = other.slots_[(*other.infos_)[otherIndex].keeperIndex()];
     SummarySlot& slot = slots_[index];
     if (info.keeperIndex() != index || more.state != SummarySlot::State::accumulating) return;
@@ -280,6 +282,7 @@ std::optional<double> DSSummaryValues::getResultAsDouble(WORD index) const {
 
 const void* DSSummaryValues::getValueSlotAt(WORD index) const {
     const SummarySlot& slot = slots_[index];
+    assert(slot.state != SummarySlot::State::accumulating);
     if (slot.state != SummarySlot::State::frozen) return nullptr;
     Scratch unused;
     return slot.summary ? slot.summary->getResult((*infos_)[index], unused) : &slot.total.number;

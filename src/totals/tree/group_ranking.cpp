@@ -1,5 +1,6 @@
 #include "totals/tree/group_ranking.h"
 
+#include <cassert>
 #include <numeric>
 
 namespace varnock {
@@ -7,6 +8,7 @@ namespace varnock {
 GroupRanking::GroupRanking(std::span<const DSSummaryValues* const> totals,
                            std::span<const DSGroupSubtotalInfo::SortKey> keys)
     : totals_(totals), keys_(keys), order_(totals.size()) {
+    assert(!keys.empty());
     results_.reserve(totals.size() * keys.size());
     for (const DSSummaryValues* values : totals) {
         for (const DSGroupSubtotalInfo::SortKey& key : keys) {

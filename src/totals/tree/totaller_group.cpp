@@ -1,6 +1,7 @@
 #include "totals/tree/totaller_group.h"
 
 #include <array>
+#include <cassert>
 
 #include "fields/definitions/summary_field.h"
 #include "platform/base/byte_order.h"
@@ -118,6 +119,7 @@ std::optional<TotallerGroup> TotallerGroup::getParent() const {
 // --- Name, value and drill-down
 
 const DSGroupSubtotalInfo& TotallerGroup::groupInfo() const {
+    assert(level_ > 0);
     return *totaller_->info().getLevelInfo(level_).group;
 }
 
