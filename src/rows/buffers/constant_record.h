@@ -2,6 +2,8 @@
 // print date, and the formulas that are evaluated before reading.
 #pragma once
 
+#include <cassert>
+
 #include "fields/values/value_copy.h"
 #include "rows/layout/record_layout.h"
 
@@ -45,6 +47,7 @@ private:
     using Values = std::vector<Value>;
 
     Values& valuesOf(RecordArea area) noexcept {
+        assert(area == RecordArea::constantDatabase || area == RecordArea::constantFormula);
         return area == RecordArea::constantFormula ? formulas_ : database_;
     }
     const Values& valuesOf(RecordArea area) const noexcept {

@@ -1,6 +1,7 @@
 #include "rows/buffers/record_value_cache.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager_base.h"
@@ -166,6 +167,7 @@ ErrorNumber DSRecordValueCache::storeFieldValue(const RDFieldDefinition& field, 
 }
 
 void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* value) {
+    assert(place.area == RecordArea::printTime && place.slot < values_.size());
     PrintTimeValue& kept = values_[place.slot];
     if (!value) {
         kept.state = PrintTimeValue::State::null;

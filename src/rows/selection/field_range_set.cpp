@@ -1,6 +1,7 @@
 #include "rows/selection/field_range_set.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 
 #include "fields/definitions/field_definition.h"
@@ -95,6 +96,7 @@ bool FieldRangeSet::hasFieldReference() const noexcept {
 }
 
 bool FieldRangeSet::passes(const void* value) const {
+    assert(!hasFieldReference());
     using enum ConditionKind;
     if (kind_ == none || kind_ == unrestricted) return true;
     if (!value || kind_ == isNull || kind_ == isNotNull) return (kind_ == isNull) == !value;

@@ -1,6 +1,7 @@
 #include "rows/values/field_values.h"
 
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -32,6 +33,7 @@ std::int64_t rankOfDateTime(const void* value, LONG condition) noexcept {
 
 // Returns a number that sorts like `value`, which must not be a text. Comparisons and sort keys both use it.
 std::int64_t rankOfValue(const void* value, ValueType type, LONG condition) noexcept {
+    assert(!isStringOrMemoValueType(type));
     switch (type) {
         case ValueType::number:
         case ValueType::currency:
