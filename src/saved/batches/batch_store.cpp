@@ -1,6 +1,7 @@
 #include "saved/batches/batch_store.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "foundation/errors/error_chain.h"
 #include "platform/base/byte_order.h"
@@ -146,6 +147,7 @@ ErrorNumber RecordBatchStore::getLongValues(WORD number, const LongValuePart*& p
 // --- In files
 
 ErrorNumber RecordBatchStore::loadBatchesFromStates(std::span<const RecordIndexState> states) {
+    assert(recordCount() == 0);
     for (const RecordIndexState& state : states) {
         auto batch = std::make_unique<RecordBatch>(shape_, streams_, batchCount());
         if (batches_.size() == mostBatches || !batch->bindToState(state) ||
@@ -157,6 +159,7 @@ ErrorNumber RecordBatchStore::loadBatchesFromStates(std::span<const RecordIndexS
 }
 
 ErrorNumber RecordBatchStore::reloadFromSpillStream(SpillStream stream, DWORD start, DWORD size) {
+    assert(recordCount() == 0);
     const auto damaged = [] { return setError(batchErrors::reloading, errors::invalidRecord); };
     for (std::uint64_t at = start, end = at + size; at < end;) {
         BYTE headerBytes[BatchImageHeader::size];

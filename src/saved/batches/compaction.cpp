@@ -1,6 +1,7 @@
 #include "saved/batches/compaction.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 #include "platform/base/byte_order.h"
@@ -29,6 +30,8 @@ bool isPermutation(std::span<const WORD> order) {
 CompactionPlan::CompactionPlan(DWORD fullSize, std::span<const ValuePlace> textSlots)
     : fullSize_(fullSize), storedSize_(fullSize) {
     for (const ValuePlace& slot : textSlots) {
+        assert(gaps_.empty() || slot.offset >= gaps_.back().start + gaps_.back().size);
+        assert(slot.offset + slot.length <= fullSize);
         if (slot.length <= leastKept) continue;
         gaps_.push_back({slot.offset + leastKept, slot.length - leastKept});
         storedSize_ -= gaps_.back().size;

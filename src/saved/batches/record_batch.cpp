@@ -1,6 +1,7 @@
 #include "saved/batches/record_batch.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "foundation/errors/error_chain.h"
 #include "platform/base/byte_order.h"
@@ -184,6 +185,7 @@ ErrorNumber RecordBatch::loadLongValues(const StoredStream& longValues) {
 }
 
 ErrorNumber RecordBatch::writeImage(StoredStreamWriter& writer, RecordIndexState& state) const {
+    assert(loaded_);
     std::vector<BYTE> image(imageSize());
     header().write(image.data());
     for (std::size_t index = 0; index < sortIndex_.size(); ++index)
@@ -203,6 +205,7 @@ ErrorNumber RecordBatch::writeImage(StoredStreamWriter& writer, RecordIndexState
 }
 
 ErrorNumber RecordBatch::writeLongValues(StoredStreamWriter& writer, RecordIndexState& state) const {
+    assert(longValuesLoaded_);
     const auto source = [this](DWORD offset, std::span<BYTE> buffer) {
         return longValues_.read(offset, buffer);
     };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 #include <optional>
 
 #include "platform/crypto/aes.h"
@@ -119,7 +120,10 @@ public:
     // Stores where a save has written the batch.
     void bindCompressedSource(const RecordIndexState& state) { state_ = state; }
     // Forgets the batch's place in the file. The batch must be loaded.
-    void forgetCompressedSource() noexcept { state_.reset(); }
+    void forgetCompressedSource() noexcept {
+        assert(loaded_ && longValuesLoaded_);
+        state_.reset();
+    }
     const std::optional<RecordIndexState>& storedState() const noexcept { return state_; }
     bool isLoaded() const noexcept { return loaded_; }
     ErrorNumber ensureLoaded(const StoredStream& images, bool mayStay);

@@ -1,6 +1,7 @@
 #include "saved/bursting/index_records.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "foundation/errors/error_chain.h"
 
@@ -56,6 +57,7 @@ void appendCountedBytes(std::vector<BYTE>& bytes, std::span<const BYTE> counted)
 // --- Entries
 
 void SRBatchBurstingIndex::addRecord(WORD position) noexcept {
+    assert(count_ == 0 || position > last_);
     if (count_++ == 0) first_ = position;
     last_ = position;
     setBatchBit(mask_, position);

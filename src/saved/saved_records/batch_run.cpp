@@ -1,5 +1,6 @@
 #include "saved/saved_records/batch_run.h"
 
+#include <cassert>
 #include <cstring>
 #include <string_view>
 
@@ -58,6 +59,7 @@ bool BatchRun::isFull() const noexcept {
 }
 
 DSDataViewBlock BatchRun::end() {
+    assert(!batches_.empty());
     std::vector<Row> rows;
     WORD first = 0;
     for (const Batch& batch : batches_)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 
 #include "platform/base/byte_order.h"
 
@@ -14,6 +15,7 @@ DSDataViewRecordFilter::Row& DSDataViewRecordFilter::rowToChange(WORD batch) {
 }
 
 void DSDataViewRecordFilter::setBit(BatchPlace place, bool selected) {
+    assert(place.index < rowBytes * 8);
     if (testBit(place) == selected) return;
     Row& row = rowToChange(place.batch);
     if (selected) {
@@ -42,6 +44,7 @@ std::span<const BYTE> DSDataViewRecordFilter::row(WORD batch) const noexcept {
 }
 
 BatchPlace DSDataViewRecordFilter::findNthSetBit(DWORD n) {
+    assert(n < selectedCount_);
     while (runningCounts_.empty() || runningCounts_.back() <= n)
         runningCounts_.push_back((runningCounts_.empty() ? 0 : runningCounts_.back()) +
                                  rows_[runningCounts_.size()].count);
