@@ -1,6 +1,7 @@
 // The first pass: reads, selects, totals and saves the records. It has no thread of its own, but runs in
 // slices, as far as callers need it. Between two records the host processes its messages, which may change or
 // finish the pass, so the loops keep their state in the data source, not in local variables.
+#include <cassert>
 #include <ctime>
 
 #include "database/definition/database_definition.h"
@@ -254,6 +255,7 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
     run_.records->setCameSorted(comeSorted);
     run_.view->setSavedRecords(run_.records.get());
     run_.view->setKeyList(run_.analysis->sortKeys());
+    assert(!separatePass_);
     reader_ = std::move(reader);
     control_.lastProgress.reset();
     // Drops the saved picture of page 1, which shows the old data. Subreports don't, because they may be read

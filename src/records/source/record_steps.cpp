@@ -1,5 +1,7 @@
 // The steps that passes carry out for each record, and the handling of formula variables.
 #include "fields/definitions/formula_field.h"
+
+#include <cassert>
 #include "formula/environment/formula_interface.h"
 #include "formula/function_libraries/function_usage.h"
 #include "foundation/errors/error_chain.h"
@@ -45,6 +47,7 @@ ErrorNumber DSDataSource::totalRecord() {
 ErrorNumber DSDataSource::finishTotals(DSStatusSink* sink) {
     // Takes the totaller out of the source, because the sink lets the host process messages, which could
     // delete it.
+    assert(totaller_ && run_.valid.view());
     std::unique_ptr<DSTotaller> finishing = std::move(totaller_);
     const DWORD version = totalsVersion_;
     if (ErrorNumber error = finishing->finish(sink)) return setError(sourceErrors::finishingTotals, error);

@@ -2,6 +2,8 @@
 // then the totals. If the totaller can take records in stored order, the totals are computed together with
 // the formulas and the filter.
 #include "foundation/errors/error_chain.h"
+
+#include <cassert>
 #include "foundation/logs/diagnostics_log.h"
 #include "model/report/report_definition.h"
 #include "records/source/data_source.h"
@@ -60,6 +62,7 @@ ErrorNumber DSDataSource::recycleSavedRecords(const Slice& slice) {
 }
 
 ErrorNumber DSDataSource::beginSeparatePass() {
+    assert(!reader_ && run_.valid.savedRecords);
     SeparatePass pass{.doingFormulas = !run_.valid.formulas, .doingFilter = !run_.valid.filter};
     const bool needsViewOrder = !twoPassesNeeded_ && !run_.isPreSorted;
     pass.doingTotaller = !run_.valid.totaller && (!needsViewOrder || run_.valid.view());
