@@ -1,5 +1,7 @@
 #include "query_engine/connections/connection.h"
 
+#include <cassert>
+
 #include "query_engine/connections/logon_pages.h"
 #include "query_engine/drivers/odbc_driver.h"
 #include "query_engine/drivers/odbc_link.h"
@@ -305,6 +307,7 @@ bool Connection::shareMatchingLink(QEMatchMode mode) {
 void Connection::noteReader() {
     // Does nothing for files, because they have no users.
     if (settings().kind != DriverKind::odbc) return;
+    assert(share_);
     const LinkPool::Reader& reader = LinkPool::readerOf(*share_);
     if (std::ranges::find(kept_.readers, reader) == kept_.readers.end()) kept_.readers.push_back(reader);
 }

@@ -1,6 +1,7 @@
 #include "query_engine/drivers/spare_links.h"
 
 #include <atomic>
+#include <cassert>
 #include <exception>
 #include <unordered_map>
 
@@ -29,6 +30,7 @@ public:
         }
     }
     void giveBack(LinkPtr link) noexcept {
+        assert(lent_ > 0);
         keep(std::move(link));
         --lent_;
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 
 #include "platform/text/characters.h"
 
@@ -36,6 +37,7 @@ inline SqlToken lineCommentToken(TextView text) noexcept {
 
 // Returns the first token of the text, which must not be empty.
 inline SqlToken firstSqlToken(TextView text) noexcept {
+    assert(!text.empty());
     using Kind = SqlToken::Kind;
     const auto endingWith = [&](Kind kind, TextView closing, std::size_t from) {
         const std::size_t end = text.find(closing, from);
