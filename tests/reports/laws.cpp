@@ -228,6 +228,15 @@ void savedReportsShowTheSame(Trial& trial) {
 }
 
 void pagesMayBeAskedForInAnyOrder(Trial& trial) {
+    const auto withFooter = [&] {
+        const Report report = trial.report();
+        const Section footer = report.Sections().Item("PF");
+        const auto total = report.RunningTotalFields().Add("Passed").SetSummarizedField("{Orders.Id}");
+        footer.AddFieldObject(total.SummaryType(qvSTCount), 2000, 0);
+        footer.AddFieldObject("{Orders.Id}", 4000, 0);
+        footer.AddFieldObject(report.FormulaFields().Add("Following", "Next({Orders.Id})"), 6000, 0);
+        return report;
+    };
     const auto pagesOf = [](Report report) {
         Trial::giveParameters(report);
         return report.PageEngine().CreatePageGenerator(arrayOf()).Pages();
@@ -237,8 +246,8 @@ void pagesMayBeAskedForInAnyOrder(Trial& trial) {
             .as<std::string>();
     };
     std::vector<std::string> expected;
-    for (const Page page : pagesOf(trial.report())) expected.push_back(textOf(page));
-    const Pages pages = pagesOf(trial.report());
+    for (const Page page : pagesOf(withFooter())) expected.push_back(textOf(page));
+    const Pages pages = pagesOf(withFooter());
     for (int count = 0; count < 6; ++count) {
         const int number = trial.below(expected.size());
         const std::string text = textOf(pages[number + 1]);

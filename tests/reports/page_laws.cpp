@@ -83,7 +83,8 @@ void pageFootersCountAllSectionsAbove(Trial& trial) {
     design.details.newPageAfter = false;
     for (Group& group : design.groups) group.footer.newPageAfter = false;
     const Report report = Building(design, trial.tables()).whole();
-    const std::string band = design.groups.empty() || trial.below(2) == 0 ? "D" : "GF1";
+    const std::string band =
+        design.groups.empty() || trial.below(2) == 0 ? "D" : "GF" + std::to_string(design.groups.size());
     const auto show = [&](const Section& section, const char* name, const char* text) {
         section.AddFieldObject(report.FormulaFields().Add(name, text), behindCrossTabs, 0);
     };
@@ -93,14 +94,26 @@ void pageFootersCountAllSectionsAbove(Trial& trial) {
     show(report.Sections().Item("PF"), "Passed",
          "WhilePrintingRecords; NumberVar above; 'above=' + ToText(above, 0, '')");
     counting.Height(100 + trial.below(1500));
+    // Without details, the footers of the innermost groups are the lines.
+    const auto total = report.RunningTotalFields().Add("Total").SetSummarizedField("{Orders.Id}");
+    total.SummaryType(qvSTCount);
+    if (band != "D") {
+        report.Areas().Item("D").Suppress(true);
+        total.EvaluateGroupNumber(static_cast<short>(design.groups.size()));
+    }
+    show(report.Sections().Item("PF"), "Totalled",
+         "'total=' + (If IsNull({#Total}) Then '0' Else ToText({#Total}, 0, ''))");
     Reader pages(trial.exported(report, qvEFTHTML40));
     int count = 0;
     while (pages.skipTo(" id=\"page")) {
         const std::string number = pages.until("\"");
         while (pages.skipTo(">shown<", "above=")) ++count;
-        if (!pages.skipTo("above=", " id=\"page")) continue;
-        if (const std::string above = pages.until("<"); above != std::to_string(count))
-            throw std::runtime_error("page " + number + " knows " + above + " of " + std::to_string(count));
+        for (const char* const passed : {"above=", "total="}) {
+            if (!pages.skipTo(passed, " id=\"page")) break;
+            if (const std::string above = pages.until("<"); above != std::to_string(count))
+                throw std::runtime_error("page " + number + " knows " + passed + above + " of " +
+                                         std::to_string(count));
+        }
     }
 }
 

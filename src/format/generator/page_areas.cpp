@@ -1,5 +1,6 @@
 // The page header and the page footer. The header comes just before the first section that is shown after the
 // report header; the footer comes last, and shows the page's last record.
+#include <algorithm>
 #include <ranges>
 
 #include "format/generator/page_builder.h"
@@ -7,10 +8,26 @@
 #include "format/jobs/paged_document.h"
 #include "model/areas/section.h"
 #include "model/report/report_definition.h"
-#include "records/analysis/level_ranges.h"
 #include "records/source/data_source_base.h"
 
 namespace varnock {
+
+namespace {
+
+bool hasObjects(const PFAreaWorkEntry& area) {
+    return !area.area->isHiddenOrSuppressed() &&
+           std::ranges::any_of(area.sections, [](const auto& section) { return !section.objects.empty(); });
+}
+
+// Whether the groups on this level show anything below their headers.
+bool showsMoreThanHeader(const PFReportWorkLists& lists, WORD level) {
+    bool showsMore = hasObjects(lists.details()) || hasObjects(lists.footer(level));
+    while (!showsMore && ++level <= lists.groupCount())
+        showsMore = hasObjects(lists.header(level)) || hasObjects(lists.footer(level));
+    return showsMore;
+}
+
+}  // namespace
 
 bool PageBuilder::showsPageAreas() const {
     return lists_->pageHeader().area && !setup_.isSubreport &&
@@ -70,34 +87,43 @@ ErrorNumber PageBuilder::layoutPageHeader() {
     return errors::none;
 }
 
-const PFFormattedPageContent* PageBuilder::findLastRecord() const {
+bool PageBuilder::hasContentsOnNextPage(const PFFormattedPageContent& header) const {
+    const ResumePoint& next = break_->point;
+    const LONG level = header.section().getLevel();
+    const LONG nextLevel = next.section->getLevel();
+    if (level > next.openLevel || level > nextLevel) return false;
+    if (level < nextLevel || !next.section->code().isHeader) return true;
+    // The next page begins with the header of another group, or with the rest of this one.
+    return next.position.current.record == header.readPosition().current.record &&
+           showsMoreThanHeader(*lists_, static_cast<WORD>(level));
+}
+
+ResumePoint::Record PageBuilder::findRecordOfFooter() const {
     const auto& sections = page_->sections();
-    if (sections.empty() || sections.back()->isPageArea()) return nullptr;
+    if (sections.empty() || sections.back()->isPageArea())
+        return {cursor_.getPosition(), cursor_.runningTotals()};
     const PFFormattedPageContent& last = *sections.back();
     const SectionCode& code = last.section().code();
-    const bool isHeader = code.kind == AreaPairKind::group && code.isHeader;
-    if (!isHeader || !break_ || !break_->point.section->code().isHeader) return &last;
-    // Without details, the headers of the innermost groups are the lines of the report.
-    if (lists_->details().area->isHiddenOrSuppressed() &&
-        last.section().getLevel() == getFirstVisibleLevel(report_))
-        return &last;
-    const ResumePoint& next = break_->point;
-    const LONG record = (next.firstShown ? next.firstShown->position : next.position).current.record;
+    const bool isHeader = code.isHeader && code.kind != AreaPairKind::details;
+    if (!isHeader || !break_ || !hasContentsOnNextPage(last))
+        return {last.readPosition(), last.runningTotals()};
+    const LONG record = last.readPosition().current.record;
     for (const auto& section : std::views::reverse(sections)) {
-        if (!section->isPageArea() && section->readPosition().current.record != record) return section.get();
+        if (!section->isPageArea() && section->readPosition().current.record != record)
+            return {section->readPosition(), section->runningTotals()};
     }
-    return &last;
+    return {last.readPosition(), state_.start.earlierTotals};
 }
 
 ErrorNumber PageBuilder::layoutPageFooter() {
     if (!showsPageAreas()) return errors::none;
-    const PFFormattedPageContent* const last = findLastRecord();
     std::optional<RecordCursor> earlier;
     ErrorNumber error;
-    if (last && last->readPosition() != cursor_.getPosition()) {
+    if (footerRecord_.position != cursor_.getPosition() ||
+        footerRecord_.runningTotals != cursor_.runningTotals()) {
         earlier.emplace(setup_.source);
         earlier->pageFlags = cursor_.pageFlags;
-        error = moveTo(*earlier, last->readPosition(), last->runningTotals());
+        error = moveTo(*earlier, footerRecord_.position, footerRecord_.runningTotals);
     }
     RecordCursor& cursor = earlier ? *earlier : cursor_;
     bool fits = true;

@@ -169,9 +169,12 @@ private:
     LONG pageFooterHeight() const;
     ErrorNumber insertPageHeader(Mark& mark, bool& isUndone);
     ErrorNumber layoutPageHeader();
-    // Returns the section whose record the page footer shows: the last one, but for group headers whose
-    // record is on the next page. Null if the page has no body.
-    const PFFormattedPageContent* findLastRecord() const;
+    // Whether the next page shows contents of the group whose `header` is the last section of this page.
+    bool hasContentsOnNextPage(const PFFormattedPageContent& header) const;
+    // Returns the record and the running totals that the page footer shows: those of the last section. If
+    // this is the header of a group whose contents are on the next page, returns those of the record above
+    // it.
+    ResumePoint::Record findRecordOfFooter() const;
     ErrorNumber layoutPageFooter();
     // Clears `fits` if the page has no room for the whole area.
     ErrorNumber layoutPageArea(const PFAreaWorkEntry& area, RecordCursor& cursor, bool& fits);
@@ -206,6 +209,8 @@ private:
     // Whether the report header gets a page for itself, without page header and page footer.
     bool endsAfterReportHeader_ = false;
     std::optional<Break> break_;
+    // What `findRecordOfFooter` returns; set once the body of the page is complete.
+    ResumePoint::Record footerRecord_;
     std::optional<KeptGroup> keptGroup_;
     std::optional<PendingPage> pendingPage_;
     bool restartsNumbering_ = false;

@@ -349,20 +349,26 @@ TEST_F(Figures, ARunningTotalInAFooterMayUseOtherTotalsInItsCondition) {
 
 TEST_F(Figures, ARunningTotalInAPageFooterEndsWithTheLastLineAboveIt) {
     runSqlite(database, "CREATE TABLE Days AS SELECT value AS Day FROM generate_series(1, 40)");
-    for (const bool hasDetails : {true, false}) {
+    const auto rowsOfFirstPage = [&] {
+        exportTo(report, pdf);
+        const std::string text = textOfPdf(pdf);
+        return rowsOfText(text.substr(0, text.find('\f')));
+    };
+    for (const std::string line : {"GH1", "D", "GF1"}) {
         report = newReport({"Days"});
         groupBy("Day");
         report.RunningTotalFields().Add("Last").SetSummarizedField("{Days.Day}").SummaryType(qvSTMaximum);
-        for (const char* unused : {"RH", "PH", "GF1", "RF"}) sectionOf(report, unused).Suppress(true);
-        show(report, hasDetails ? "D" : "GH1", {"{Days.Day}"});
+        for (const char* other : {"RH", "PH", "D", "GF1", "RF"})
+            sectionOf(report, other).Suppress(line != other);
+        show(report, line.c_str(), {"{Days.Day}"});
         show(report, "PF", {"{#Last}"});
         // A high second section makes most pages end below the first section of a header.
         areaOf(report, "GH1").Sections().Add().Height(3000).AddTextObject("More", 0, 0);
-        sectionOf(report, "D").Suppress(!hasDetails);
-        exportTo(report, pdf);
-        const std::string text = textOfPdf(pdf);
-        const std::vector<std::string> rows = rowsOfText(text.substr(0, text.find('\f')));
-        EXPECT_EQ(rows.back(), rows[rows.size() - 2]) << hasDetails;
+        const std::vector<std::string> rows = rowsOfFirstPage();
+        EXPECT_EQ(rows.back(), rows[rows.size() - 2]) << line;
+        if (line == "GH1") continue;
+        areaOf(report, "GH1").NewPageAfter(true);
+        EXPECT_EQ(rowsOfFirstPage(), std::vector<std::string>{"More"}) << line;
     }
 }
 
