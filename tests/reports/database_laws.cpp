@@ -107,37 +107,67 @@ void theServerGroupsAsReportsDo(Trial& trial) {
     expectSameWhoeverGroups(trial, trial.tables(), true);
 }
 
-// A viewer who opens a group sees the same page whether the server groups or the library.
+// The groups that viewers open show the records of the whole report, whether the server groups them or the
+// library.
 void groupsOpenToTheirRecords(Trial& trial) {
     Design design = summaryOf(trial.design);
-    design.details.figures = {{}, {.of = "Day"}};
+    if (design.groups.empty()) return;
+    design.details = {.figures = {{}, {.of = "Day"}}, .newPageAfter = trial.below(2) == 0};
     design.sorting = {{}};
+    if (design.groups.size() == 1 && design.groups.front().by != "Id") design.groups.push_back({.by = "Id"});
+    design.groups.back().footer.figures = {{.of = "Units", .total = "sum"}};
+    if (trial.below(2) == 0) {
+        design.largest = "Units";
+        design.largestIn = static_cast<int>(design.groups.size());
+    }
     Building building(design, trial.tables());
     const Report report = building.whole();
-    report.Areas().Item("D").HideForDrillDown(true);
-    std::vector<std::string> expected;
-    for (const bool onServer : {false, true}) {
-        report.DiscardSavedData().PerformGroupingOnServer(onServer);
-        Trial::giveParameters(report);
-        for (std::size_t group = 0;; ++group) {
-            std::string page;
-            try {
-                page = report.PageEngine()
-                           .CreatePageGenerator(arrayOf(static_cast<int>(group)))
-                           .Pages()[1]
-                           .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
-                           .as<std::string>();
-            } catch (const Error&) {
-                if (onServer && group != expected.size()) throw;
-                break;
+    const std::string shown =
+        report.FormulaFields().Add("Shown", "'shown=' + ToText({Orders.Id}, 0, '')").Name();
+    report.Sections().Item("D").AddFieldObject(shown, 0, 0);
+
+    std::vector<std::string> firstPages;
+    // Adds the records of a view to `records`. Returns false if there is no such group.
+    const auto open = [&](const Value& path, std::string& records) {
+        try {
+            const Pages pages = report.PageEngine().CreatePageGenerator(path).Pages();
+            for (int number = 1; number <= pages.Count(); ++number) {
+                const auto text =
+                    pages[number]
+                        .RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+                        .as<std::string>();
+                if (number == 1) firstPages.push_back(text);
+                for (Reader reader(text); reader.skipTo("shown=");) records += reader.until("<") + " ";
             }
-            if (!onServer)
-                expected.push_back(page);
-            else if (group >= expected.size() || page != expected[group])
-                throw std::runtime_error("another group\n" + page + "\nand not\n" +
-                                         (group < expected.size() ? expected[group] : ""));
+            return true;
+        } catch (const Error&) {
+            return false;
         }
-    }
+    };
+    const auto openAll = [&] {
+        Trial::giveParameters(report);
+        firstPages.clear();
+        std::string outer, inner;
+        for (int group = 0; open(arrayOf(group), outer); ++group) {
+            for (int each = 0; design.groups.size() > 1 && open(arrayOf(group, each), inner); ++each) {
+            }
+        }
+        return std::pair(outer, design.groups.size() > 1 ? inner : outer);
+    };
+    const auto expect = [](const std::string& records, const std::string& expected) {
+        if (records != expected)
+            throw std::runtime_error("groups have other records\n" + records + "\nand not\n" + expected);
+    };
+    Trial::giveParameters(report);
+    std::string whole;
+    if (!open(arrayOf(), whole)) throw std::runtime_error("the report has no pages");
+    expect(openAll().first, whole);
+    report.Areas().Item("D").HideForDrillDown(true);
+    expect(openAll().second, whole);
+    const std::vector<std::string> expected = firstPages;
+    report.DiscardSavedData().PerformGroupingOnServer(true);
+    expect(openAll().second, whole);
+    if (firstPages != expected) throw std::runtime_error("groups are others on the server");
 }
 
 void serversGiveTheSameFigures(Trial& trial) {
