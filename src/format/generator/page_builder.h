@@ -1,5 +1,35 @@
-// The builder of one page, from its beginning to the beginning of the next page. It contains all working
-// values of the page, so that nothing depends on the pages made before.
+// The builder of one page, which decides where the page ends and the next one begins.
+//
+// A page usually ends at the first section that has no room. But this section may belong together with
+// earlier ones, which must then move to the next page with it. How much room they need together is known only
+// once they are laid out. So the builder doesn't look ahead. It places one section after the other, and sets
+// a mark wherever it may have to return to. If a section doesn't fit, the page is cut back to one of these
+// marks.
+//
+// For example, a page has 2,800 twips above its footer, and the details area has two sections for each
+// customer:
+//
+//     top      section                                the next page begins here if
+//     1,740    header of the group "Berlin"           the group is to be kept together
+//     1,980    name of Adler
+//     2,220    address of Adler
+//     2,480    name of Beck                           the details area is to be kept together
+//     2,720    address of Beck, 260 twips high        neither is to be kept together
+//
+// If the address had room for some of its lines, the next page would begin inside this section
+// (format/sections/section_formatter.h). The mark, a `ResumePoint`, becomes part of the next page's state. It
+// has the record, the section, and the values that printing has computed up to there.
+//
+// If an option such as "new page after" requests a page, the builder waits for the next section that shows
+// something (`PendingPage`). Otherwise, hidden sections at the end of the report would make an empty page.
+//
+// What must always hold:
+// - The mark of a section is set before the section's formulas run, because they run again on the next page.
+//   Only if a part of the section stays on this page, the mark is set again after them.
+// - A page may be laid out several times, for instance without repeated group headers if these take all the
+//   room. Each attempt begins by restoring the variables.
+// - The next page begins further on in the report than this one. Otherwise, the report would never end.
+// - The builder contains all working values of the page, so that nothing depends on the pages made before.
 #pragma once
 
 #include <optional>

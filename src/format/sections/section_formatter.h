@@ -1,4 +1,38 @@
-// Formats one section for the current record, as far as the page has room for it.
+// The formatter of one section: how high the section becomes for a record, and what fits on the page.
+//
+// In the design, each object of a section has a fixed place. But a text may need more lines than its object
+// has room for, and the page may end in the middle of the section. The idea is that objects don't push each
+// other down. Each object begins at its designed place and grows downwards, and the section becomes high
+// enough for the lowest one. If the page has too little room, the section is cut at one height, the limit.
+// Objects that begin below the limit are left to the next page.
+//
+// For example, a section is designed 1,500 twips high, but the page has only 860 twips left (1,440 twips are
+// an inch):
+//
+//     object       designed place     on this page             on the next page
+//     Number           0 to   240     0 to 240
+//     Notes          300 to   540     300 to 760: 2 lines      0 to 1,380: 6 lines
+//     Discount       700 to   940                              0 to 240
+//     Signature    1,200 to 1,440                              500 to 740
+//
+// 1. Notes has 8 lines of 230 twips. With enough room, it would end at 2,140, and so would the section. The
+//    other objects would still be at their designed places, beside Notes.
+// 2. Here, Notes doesn't fit, and is divided between two lines (format/objects/flowing_text.h). Discount has
+//    no room for its only line and moves to the next page. Its top, 700, becomes the limit.
+// 3. Whatever else begins below the new limit must move as well. So the section is formatted again, until no
+//    further object moves.
+// 4. The next page continues 700 twips below the top of the section (`ResumePoint::carriedHeight`), so all
+//    designed places move up by 700. Notes continues with its third line.
+//
+// Sections and objects with the option to keep them together aren't divided, but move to the next page.
+//
+// What must always hold:
+// - What begins at the top of a page is divided even if it should be kept together. No later page has more
+//   room, so the report would otherwise never end.
+// - Before objects are formatted again for a new limit, the variables that their formulas have changed are
+//   restored. Otherwise, a formula that counts records would count one twice.
+// - While pages are only counted, the section gets the same height as on the finished page, although its
+//   objects may then be skipped (`PFSectionWorkEntry::mustFormatWhenCounting`).
 #pragma once
 
 #include <span>
