@@ -1,5 +1,27 @@
-// When hosts may change a report, and how they are notified. A notified host may delete anything: after an
-// announcement, only the document is sure to exist.
+// When hosts may change a report, and who is notified of a change.
+//
+// After a change, the finished pages are wrong, records may have to be read or sorted again, and a program
+// that shows the report's design has to redraw it. A member needn't know about any of this. It checks that
+// the report may change now, changes the model, and announces the change. For example, a host writes
+// `details.Suppress = True`:
+//
+//     requireEditable (section)                    refuses with E_ACCESSDENIED while a job runs
+//     section.optionsToChange ().visible = false   changes the model
+//     announce (document, sectionOptions, ...)     discards the pages, marks the report as modified, and
+//                                                  calls `OnChange` (1028, ...) of all connected hosts
+//
+// Hosts connect an `IReportChangeSink` for this. 1028 is the number of the change (`ReportChange`).
+//
+// The data isn't discarded. Before the next run, the report is compared with the one for which the records
+// were read, and only what has become wrong is done again (records/source/report_changes.cpp).
+//
+// What must always hold:
+// - A notified host may delete anything. After an announcement, only the document is sure to exist, so a
+//   member announces at its end. If more steps must follow, it holds an `RDReportDocument::Operation`, during
+//   which hosts can only read.
+// - Pages point to the objects that they show, so the pages must be discarded before an object is deleted.
+// - While a job runs, a host can change a section only in the section's own format event, which fires each
+//   time before the section is laid out. Such a change is temporary and isn't saved.
 #pragma once
 
 #include "automation/frame/outcome.h"

@@ -1,5 +1,29 @@
-// The code that runs around each call of a member by a host. Generated classes use it; docs/interfaces.md
-// says how to write members.
+// The frame around each call of a member by a host: how the call reaches the report, and how it ends.
+//
+// Hosts can call more than a thousand members, and at any time: from an event handler while the report is
+// printed, with null pointers, or on an object that has been deleted from the report. None of this may crash
+// the library. No exception may reach the host either, because it may be written in another language. The
+// idea is that members are plain functions without such precautions. The build generates the code around them
+// from the `*.interfaces` files. For example, a host writes `details.Height = 400`:
+//
+//     ISection::put_Height (400)        The host calls this function, or `Invoke` with its name.
+//     ISectionFace::put_Height          The generated code opens a `Call` and finds the section (`selfOf`).
+//     SectionMembers::Height            The member checks that the report may change now.
+//     RDReportDefinition                It changes the section and notifies others (frame/changes.h).
+//     Call::finish or Call::failure     The host gets S_OK, or an error code with a text.
+//
+// The host doesn't have a pointer to the section itself, but to its proxy, which exists as long as the host
+// needs it (foundation/automation/object_proxy.h). Once the section is deleted, `selfOf` refuses the call
+// with E_POINTER.
+//
+// What must always hold:
+// - The host's variable for the result is cleared before the member runs. After a failure, it has no old
+//   value that the host could take for the result.
+// - A member refuses by throwing (frame/outcome.h), and the frame converts this to an error code.
+// - The called object exists until the call ends, even if an event handler releases it. The section behind it
+//   doesn't: a host that is notified may delete it.
+//
+// docs/interfaces.md says how to write members.
 #pragma once
 
 #include "automation/frame/arguments.h"
