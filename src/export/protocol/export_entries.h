@@ -1,11 +1,45 @@
-/* The functions that export modules provide, and the functions that the system provides for them. This header
- * is for authors of modules. It is plain C, so that modules can be written in any language.
+/* The protocol of export modules: what the system calls in them, and what they can ask for.
+ *
+ * This header is for authors of modules. It is plain C, so that modules can be written in any language.
  *
  * A format module ("x7f*.so") converts a report to files, and a destination module ("x7d*.so") delivers them.
- * An export calls InitExportFormat, InitExportDestination, StartJob, the entry points for records or pages,
- * EndJob, ExportToDestination, TermExportDestination and TermExportFormat. After a failure, only the last two
- * are certain to be called. A module that provides "IsThreadSafe", "InitPerThread" and "UninitPerThread" is
- * called on the host's threads, any other module on one thread of the system. */
+ * Formats need very different things: a table needs values, a PDF file needs finished pages. Each format
+ * therefore names the kind of data that it needs (ExportKind). The system then calls the module for each
+ * record or page, and the module asks for all details through a table of functions (ExportCallbacks). For
+ * example, a module exports the records of a report with three orders, two from Berlin and one from Paris:
+ *
+ *     the system calls                                        the module calls
+ *
+ *     InitExportFormat, with the design of the report
+ *     InitExportDestination
+ *     StartJob, with the table of functions
+ *     ProcessRecordEx: record 1, 1 header, 0 footers          pushSection, for the report header
+ *                                                             popSections
+ *                                                             pushSection, for the group header
+ *                                                             getElementText, which returns "Berlin"
+ *                                                             write, to the file
+ *                                                             popSections
+ *                                                             pushSection, for the details, and so on
+ *     ProcessRecordEx: record 2, 0 headers, 1 footer          ...
+ *     ProcessRecordEx: record 3, 1 header, 1 footer, last     ...
+ *     EndJob
+ *     ExportToDestination, with the path of the file
+ *     TermExportDestination, TermExportFormat
+ *
+ * For pages, the system calls ProcessMemPage or ProcessPage, usually with everything that is on the page
+ * (docs/page-data.md). If a format needs only the design of the report, or the report file itself, the module
+ * gets neither records nor pages.
+ *
+ * What must always hold:
+ * - A module pushes all sections in the order of printing, even hidden ones, because their formulas may set
+ *   variables that later sections show.
+ * - Modules that are already built must keep working, so new members are only added at the end of a
+ *   structure, and new entry points are optional.
+ * - After a failure, only TermExportDestination and TermExportFormat are certain to be called, each if the
+ *   Init function of the same module has succeeded.
+ *
+ * A module that provides "IsThreadSafe", "InitPerThread" and "UninitPerThread" is called on the host's
+ * threads, any other module on one thread of the system. */
 #pragma once
 
 #include "option_blocks.h"
