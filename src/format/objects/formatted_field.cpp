@@ -1,6 +1,8 @@
 // The common part of all field objects, and the kind with several lines.
 #include "format/objects/formatted_field.h"
 
+#include <cassert>
+
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/group_name_field.h"
 #include "fields/definitions/special_variable_field.h"
@@ -127,6 +129,8 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
     const auto& object = static_cast<const RDFieldObject&>(reportObject());
     const bool isPlanned = arguments.plan && arguments.plan->isFound;
     if (isPlanned) {
+        // The object was created with the same plan.
+        assert(fieldFormat_ == arguments.plan->fieldFormat);
         setFormats(arguments.plan->formats);
         fontColour_ = arguments.plan->fontColour;
     } else if (ErrorNumber error = evaluateAllFormats(arguments)) {

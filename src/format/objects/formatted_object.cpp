@@ -1,6 +1,7 @@
 #include "format/objects/formatted_object.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "fields/definitions/formula_field_base.h"
 #include "format/objects/field_plan.h"
@@ -56,6 +57,7 @@ void PFFormattedReportObject::takeFormats(const FieldPlan& kept) {
 }
 
 void PFFormattedReportObject::takeDesignedBounds(const FormatArguments& arguments) {
+    assert(formats_.object);
     if (arguments.cellBounds) {
         bounds_ = *arguments.cellBounds;
         return;

@@ -1,6 +1,7 @@
 // A report object as it is printed on one page for one record.
 #pragma once
 
+#include <cassert>
 #include <memory>
 
 #include "fields/formats/object_format.h"
@@ -82,8 +83,14 @@ public:
     bool containsPoint(POINT point) const;
 
     // --- Contents.
-    const RDReportObjectFormatInstance& objectFormat() const noexcept { return *formats_.object; }
-    const RDAdornmentTypeInstance& borderFormat() const noexcept { return *formats_.border; }
+    const RDReportObjectFormatInstance& objectFormat() const noexcept {
+        assert(formats_.object);
+        return *formats_.object;
+    }
+    const RDAdornmentTypeInstance& borderFormat() const noexcept {
+        assert(formats_.border);
+        return *formats_.border;
+    }
     virtual bool isVisible() const { return objectFormat().visible; }
     virtual bool isBlank() const { return !isVisible(); }
     // Whether there are values to show, such as those of records. Without values, only the border is visible.

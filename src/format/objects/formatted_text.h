@@ -1,6 +1,7 @@
 // A text object on a page, with the values of its fields in it.
 #pragma once
 
+#include <cassert>
 #include <optional>
 
 #include "format/objects/flowing_text.h"
@@ -16,7 +17,10 @@ public:
     PFFormattedTextObject(RDTextObject& object, const RecordCursor& cursor);
     // Replaces the content by this text, in the style of the content's beginning. Must be called before
     // `format`.
-    void replaceText(const CString& text) { replacement_ = text; }
+    void replaceText(const CString& text) {
+        assert(!formats().object);
+        replacement_ = text;
+    }
 
     ErrorNumber format(const FormatArguments& arguments) override;
     bool splitAt(const FormatArguments& arguments) override { return text_.splitAt(*this, arguments); }

@@ -1,6 +1,7 @@
 #include "format/pages/page_state.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "model/areas/section.h"
 
@@ -71,6 +72,7 @@ DWORD PFPageList::getLastNextRecordNumber() const noexcept {
 
 bool PFPageList::addPage(std::shared_ptr<PFPageFormatState> state) {
     const std::size_t index = state->pageNumber - 1;
+    assert(index <= states_.size());
     if (state->runIndex < runPageCounts_.size())
         state->runPageCount = std::max(runPageCounts_[state->runIndex], state->logicalPageNumber);
     if (index >= statesWithCaches) shrink(index - statesWithCaches);

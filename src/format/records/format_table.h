@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 #include <memory_resource>
 #include <unordered_map>
 #include <vector>
@@ -42,6 +43,7 @@ public:
     // one.
     template <class Key>
     void sortBy(Key&& key) {
+        assert(!isSame_);
         std::ranges::stable_sort(kept_, {}, key);
         for (std::size_t index = 0; index < kept_.size(); ++index) {
             numbers_[kept_[index]] = static_cast<LONG>(index);

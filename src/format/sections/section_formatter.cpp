@@ -1,6 +1,7 @@
 #include "format/sections/section_formatter.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "format/objects/object_factory.h"
@@ -40,6 +41,7 @@ bool PFSectionFormatter::isSuppressedIfBlank() const noexcept {
 }
 
 ErrorNumber PFSectionFormatter::formatSlice(SectionResult& result) {
+    assert(section_);
     const RDSectionOptionsInstance& options = *request_.options;
     const bool fitsAsDesigned = remaining_ <= limit_;
     const bool staysWhole = (options.keepTogether || options.underlaySection) && request_.mayContinue &&
