@@ -1,6 +1,7 @@
 #include "formula/compiler/compiler.h"
 
 #include <algorithm>
+#include <cassert>
 #include <ranges>
 
 #include "fields/definitions/sql_expression_field.h"
@@ -102,6 +103,7 @@ ErrorNumber FLFormulaCompiler::createSummaryFromCall(RDFormulaFieldDefinitionBas
 }
 
 ErrorNumber FLFormulaCompiler::run(RDFormulaFieldDefinitionBase& formula, const CString& basicResult) {
+    assert(!formula_);
     FLFormulaCompilerFront& front = environment_.compiler();
     if (front.isCompiling(formula)) return refersToItself;
     if (ErrorNumber error = front.findFailure(formula)) return error;

@@ -1,6 +1,7 @@
 // A calendar that says which days of a period are business days. The host program sets it on a document.
 #pragma once
 
+#include <cassert>
 #include <vector>
 
 #include "platform/base/types.h"
@@ -14,8 +15,11 @@ struct BusinessCalendar {
     bool covers(LONG day) const noexcept {
         return day >= firstDay && static_cast<std::uint64_t>(std::int64_t{day} - firstDay) < days.size();
     }
-    // Whether the day is a business day. The calendar must cover it.
-    bool isBusinessDay(LONG day) const { return days[static_cast<std::size_t>(day - firstDay)]; }
+    // Whether the day is a business day.
+    bool isBusinessDay(LONG day) const {
+        assert(covers(day));
+        return days[static_cast<std::size_t>(day - firstDay)];
+    }
     // Returns the next `count` business days, beginning with `day` if it is one, or fewer if the calendar
     // ends before. A negative count searches backwards, so that the days are in descending order.
     std::vector<LONG> nextBusinessDays(LONG day, LONG count) const {

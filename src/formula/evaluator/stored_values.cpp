@@ -1,5 +1,6 @@
 #include "formula/evaluator/stored_values.h"
 
+#include <cassert>
 #include <cstring>
 #include <limits>
 
@@ -40,6 +41,7 @@ TextView beginningOf(TextView text) noexcept {
 }  // namespace
 
 ErrorNumber readStoredValue(ValueType type, const void* stored, FLValue& value) {
+    assert(stored);
     switch (type) {
         case ValueType::number:
             value = FLValue::number(readStored<double>(stored));

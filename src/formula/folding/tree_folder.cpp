@@ -1,5 +1,7 @@
 #include "formula/folding/tree_folder.h"
 
+#include <cassert>
+
 #include "formula/builtin_functions/function_names.h"
 #include "formula/builtin_functions/function_table.h"
 #include "formula/code/encoder.h"
@@ -54,6 +56,7 @@ ErrorNumber FLTreeFolder::run(RDFormulaFieldDefinitionBase* formula, bool keepPa
 
     if (Node* assigned = onlyAssignedValue(root)) {
         Node value = std::move(*assigned);
+        assert(value->type == root->type);
         root = std::move(value);
     }
     return simplify(root);
@@ -287,6 +290,7 @@ ErrorNumber FLTreeFolder::simplifyIf(Node& node) {
     if (node->left->kind != FLNodeKind::boolean) return errors::none;
     FLParseNode& branches = *node->right;
     Node taken = std::move(node->left->value.truth() ? branches.left : branches.right);
+    assert(!taken || taken->type == node->type);
     node = std::move(taken);
     return errors::none;
 }
@@ -319,6 +323,7 @@ ErrorNumber FLTreeFolder::simplifySelect(Node& node) {
         const bool isMatch = answer->value.truth();
         const Node condition = std::move(node->left);
         Node taken = std::move(isMatch ? node->right->left : node->right->right);
+        assert(!taken || taken->type == node->type);
         node = std::move(taken);
         if (isMatch || !node || node->kind != FLNodeKind::ifThen || node->left->kind != FLNodeKind::in) break;
         // The first case assigns the selected value to a hidden variable, which the other cases read. As the

@@ -1,6 +1,7 @@
 #include "formula/function_libraries/library_call.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstring>
 
@@ -84,6 +85,7 @@ bool passArgument(const FLValue& value, LONG declared, PassedArgument& passed) {
     // Reserves memory for all texts, because they must not move: the values point to them.
     passed.texts.reserve(parts.scalars.size());
     for (const FLValue& scalar : parts.scalars) passed.values.push_back(toLibraryValue(scalar, passed.texts));
+    assert(passed.texts.size() <= parts.scalars.size());
     for (const BYTE flags : parts.rangeFlags) passed.rangeFlags.push_back(swappedFlagBits(flags));
     passed.record.size = sizeof passed.record;
     passed.record.elementCount = isArray ? static_cast<WORD>(value.asArray().elements.size()) : WORD{0};

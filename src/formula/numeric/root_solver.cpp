@@ -1,6 +1,7 @@
 #include "formula/numeric/root_solver.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 namespace varnock {
@@ -72,6 +73,7 @@ bool FLRootSolver::solveBracketed(double& root, double low, double high, double 
     constexpr int mostIterations = 60;
     double atLow = function_(low);
     double atHigh = function_(high);
+    assert(haveOppositeSigns(atLow, atHigh));
     for (int i = 0; i < mostIterations; ++i) {
         const double middle = 0.5 * (low + high);
         const double atMiddle = function_(middle);
