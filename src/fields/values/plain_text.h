@@ -2,6 +2,8 @@
 // ValueFormatter would write.
 #pragma once
 
+#include <cassert>
+
 #include "platform/text/string.h"
 
 namespace varnock {
@@ -16,7 +18,10 @@ public:
     TextView view() const noexcept {
         return {first_, static_cast<std::size_t>(std::end(characters_) - first_)};
     }
-    void prepend(char16_t character) noexcept { *--first_ = character; }
+    void prepend(char16_t character) noexcept {
+        assert(first_ > characters_);
+        *--first_ = character;
+    }
     void prepend(TextView text) noexcept {
         for (std::size_t left = text.size(); left > 0; --left) prepend(text[left - 1]);
     }
