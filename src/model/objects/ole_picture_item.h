@@ -1,6 +1,8 @@
 // The picture or embedded object that an OLE object of the report shows.
 #pragma once
 
+#include <cassert>
+
 #include "foundation/document/ole_item.h"
 
 namespace varnock {
@@ -15,7 +17,10 @@ class RDOleItem : public CZOleItem {
     RDOleObject* owner() const noexcept { return owner_; }
     // Sets the owner if there is none, otherwise clears it. To replace the owner, callers must first clear
     // it.
-    void setOwner(RDOleObject* owner) noexcept { owner_ = owner_ ? nullptr : owner; }
+    void setOwner(RDOleObject* owner) noexcept {
+        assert(!owner_ || !owner);
+        owner_ = owner_ ? nullptr : owner;
+    }
 
     // Returns the item's size in twips. If it isn't known, returns false and the size of an icon.
     bool getExtentInTwips(SIZE& size) const;

@@ -1,5 +1,7 @@
 #include "model/olap/cube_client.h"
 
+#include <cassert>
+
 #include "foundation/text/text_compare.h"
 #include "model/olap/member_names.h"
 
@@ -32,6 +34,7 @@ CString OlapDimension::joinName(const CString& above, CString key) const {
 OlapMemberIndex OlapDimension::addMember(OlapMemberIndex parent, const CString& key, const CString& caption) {
     const auto index = static_cast<OlapMemberIndex>(members_.size());
     const bool isTop = parent == OlapMember::noParent;
+    assert(isTop || members_[parent].end == index);
     members_.push_back({.key = key,
                         .uniqueName = joinName(isTop ? uniqueName_ : members_[parent].uniqueName, key),
                         .caption = caption,

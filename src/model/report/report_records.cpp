@@ -1,5 +1,6 @@
 // Saves and loads report definitions.
 #include <algorithm>
+#include <cassert>
 
 #include "fields/report/olap_cubes.h"
 #include "formula/environment/condition_names.h"
@@ -169,6 +170,7 @@ ErrorNumber RDReportDefinition::save(TslvStream& stream) const {
 // --- Loading
 
 ErrorNumber RDReportDefinition::load(TslvStream& stream) {
+    assert(!database_);
     if (!document_) return setError(errors::notSupported);
     return guarded([&]() -> ErrorNumber {
         StoredParts parts;

@@ -1,6 +1,7 @@
 #include "model/text/html_reader.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
@@ -125,6 +126,7 @@ private:
 
 ErrorNumber interpretHtml(RDTextContent& target, TextView text, const ParagraphFormat& paragraphAround,
                           const TextStyle& styleAround, RDReportDefinition& report) {
+    assert(styleAround.font);
     return guarded([&]() -> ErrorNumber {
         const std::optional<HtmlNode> root = parseHtml(text);
         const HtmlNode* const document = root ? root->child(u"html") : nullptr;
