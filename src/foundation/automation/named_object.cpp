@@ -1,6 +1,7 @@
 #include "foundation/automation/named_object.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "foundation/archives/side_archives.h"
 #include "foundation/errors/error_chain.h"
@@ -116,6 +117,7 @@ ErrorNumber CZNamedObjectWithProxy::loadArchive(CArchive& archive) {
 }
 
 void CZNamedObjectWithProxy::nameFields(RecordFields& record) {
+    assert(!record.loading() || getDocument());
     if (record.loading()) clearName();
     record.string(name_);
     record.int32(index_);

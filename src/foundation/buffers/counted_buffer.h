@@ -1,6 +1,7 @@
 // Buffers of up to 64 KiB that store their own size, for the chunks of old report files (`CZChunkFile`).
 #pragma once
 
+#include <cassert>
 #include <cstdlib>
 #include <memory>
 
@@ -14,8 +15,8 @@ public:
     static constexpr DWORD maxSize = 65532;
 
     BYTE* data() const noexcept { return block_ ? block_.get() + sizeof(WORD) : nullptr; }
-    // The buffer must have a block.
     WORD size() const noexcept {
+        assert(block_);
         WORD size;
         std::memcpy(&size, block_.get(), sizeof size);
         return size;
