@@ -1,5 +1,6 @@
 #include "platform/drawing/bitmap.h"
 
+#include <cassert>
 #include <cmath>
 #include <cstring>
 #include <fstream>
@@ -81,6 +82,7 @@ BitmapPtr Bitmap::shrunk(const RECT& part, SIZE size) const {
 }
 
 std::size_t Bitmap::hashOfPixels(const RECT& part) const {
+    assert(part.left >= 0 && part.top >= 0 && part.right <= width_ && part.bottom <= height_);
     if (packed_ && part == RECT{0, 0, width_, height_}) {
         if (!hashOfPacked_) {
             const bool hasFile = jpeg_ && !jpeg_->file.empty();

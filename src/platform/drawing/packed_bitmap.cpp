@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cstring>
 
 #include "platform/drawing/bitmap.h"
@@ -159,6 +160,7 @@ NewPackedBitmap::NewPackedBitmap(LONG width, LONG height, int bitCount, SIZE pix
       height_(static_cast<std::size_t>(height)),
       bitsOffset_(sizeof(BITMAPINFOHEADER) + (bitCount == 1 ? sizeof blackAndWhite : 0)),
       block_(GlobalBlock::allocate(bitsOffset_ + rowBytes_ * height_)) {
+    assert(width >= 1 && height >= 1 && std::int64_t{width} * height <= Bitmap::maximumPixels);
     if (!block_) return;
     if (bitCount == 1)
         std::memcpy(block_->data() + sizeof(BITMAPINFOHEADER), blackAndWhite, sizeof blackAndWhite);

@@ -1,6 +1,7 @@
 #include "platform/markup/rich_text_groups.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "platform/text/characters.h"
 
@@ -37,6 +38,7 @@ std::size_t endOfGroup(TextView text, std::size_t start) {
 }  // namespace
 
 bool isUnseenGroup(TextView text) noexcept {
+    assert(text.starts_with(u'{'));
     constexpr TextView lineEnds = u"\r\n";
     constexpr TextView mark = u"\\*";  // marks groups that a reader may skip if it doesn't know them
     const auto skip = [&](std::size_t count) {

@@ -2,6 +2,8 @@
 
 #include <libdeflate.h>
 
+#include <algorithm>
+#include <cassert>
 #include <cinttypes>
 #include <cstdio>
 
@@ -144,6 +146,7 @@ bool File::finish(Reference catalogue, Reference information) {
     endThread();
     const std::uint64_t table = written_ + unwritten_.size();
     if (failed_ || table > lastPlace) return false;
+    assert(places_.size() == objectCount_ && std::ranges::count(places_, 0U) == 0);
     unwritten_ << "xref\n0 " << places_.size() + 1 << "\n0000000000 65535 f \n";
     for (const std::uint64_t place : places_) {
         char line[32];

@@ -1,5 +1,7 @@
 #include "platform/pdf/pdf_fonts.h"
 
+#include <cassert>
+
 #include <hb-ot.h>
 #include <hb-subset.h>
 
@@ -245,6 +247,7 @@ bool EmbeddedFace::write(File& file) {
 }
 
 void EmbeddedFace::writeSize(File& file, Reference number, const ScaledFont& size) const {
+    assert(!name_.empty());
     Syntax widths;
     widths << "<</Type/Font/Subtype" << (hasTrueTypeOutlines_ ? "/CIDFontType2" : "/CIDFontType0")
            << "/BaseFont/" << name_ << "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"

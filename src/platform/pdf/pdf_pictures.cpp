@@ -1,5 +1,6 @@
 #include "platform/pdf/pdf_pictures.h"
 
+#include <cassert>
 #include <cstdio>
 
 #include "platform/drawing/jpeg_files.h"
@@ -24,6 +25,7 @@ Syntax imageEntries(SIZE size, std::string_view colourSpace, bool smooth, int bi
 }  // namespace
 
 Reference Pictures::objectFor(const Bitmap& bitmap, const RECT& part, SIZE shown, bool smooth) {
+    assert(part.width() > 0 && part.height() > 0);
     const Key key{bitmap.hashOfPixels(part),
                   {part.width(), part.height(), shown.cx, shown.cy},
                   bitmap.isTransparent(),

@@ -1,6 +1,7 @@
 #include "platform/storage/compound_writer.h"
 
 #include <bit>
+#include <cassert>
 
 namespace varnock {
 
@@ -244,6 +245,7 @@ HRESULT CompoundWriter::writeHeader(const Extents& table, const Extents& master)
 }
 
 HRESULT CompoundWriter::place(const void* data, std::uint64_t size, DWORD* firstSector) {
+    assert(size % file_.sectorSize() == 0);
     Extents& extents = taken_.emplace_back();
     if (const HRESULT result = file_.grow(extents, size); failed(result)) return result;
     *firstSector = chain(extents);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 #include <vector>
 
 #include "platform/base/results.h"
@@ -44,9 +45,10 @@ public:
     }
 
     // Calls action(offset in the file, number of bytes) for each part of a range, in order, until a call
-    // fails. The range must not exceed the length.
+    // fails.
     template <class Action>
     HRESULT forRange(std::uint64_t start, std::uint64_t count, Action action) const {
+        assert(start <= length_ && count <= length_ - start);
         if (count == 0) return S_OK;
         const auto after = [](std::uint64_t position, const Extent& part) { return position < part.start; };
         auto part = std::upper_bound(parts_.begin(), parts_.end(), start, after) - 1;

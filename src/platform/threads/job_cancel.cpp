@@ -1,5 +1,7 @@
 #include "platform/threads/job_cancel.h"
 
+#include <cassert>
+
 namespace varnock {
 
 namespace {
@@ -33,6 +35,7 @@ void JobCancel::request() noexcept {
 
 void JobCancel::withdraw() {
     const std::lock_guard hold(lock_);
+    assert(depth_ == 0 || currentJob == &token_);
     if (source_.stop_requested()) source_ = std::stop_source();
     token_ = source_.get_token();
 }
