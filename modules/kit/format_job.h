@@ -1,6 +1,7 @@
 // The parts behind the entry points of a format module: a table of its formats, and a job for each export.
 #pragma once
 
+#include <cassert>
 #include <memory>
 #include <optional>
 
@@ -70,7 +71,10 @@ protected:
     virtual void end() {}
 
     // Available from `start` on.
-    const ExportCallbacks& system() const noexcept { return *system_; }
+    const ExportCallbacks& system() const noexcept {
+        assert(system_);
+        return *system_;
+    }
     Output& out() { return *output_; }
 
 private:

@@ -1,6 +1,7 @@
 // The run that a request's jobs use: its parameters, its data source, and the current job.
 #pragma once
 
+#include <cassert>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -73,7 +74,10 @@ public:
     void undoUnfinishedRefresh();
 
     // Call these only after a successful `setUpView`.
-    DSDataSourceBase& source() const noexcept { return *run_->boundDataSource(); }
+    DSDataSourceBase& source() const noexcept {
+        assert(run_.get() && run_->boundDataSource());
+        return *run_->boundDataSource();
+    }
     DSReportParameters* parameters() const noexcept { return run_.get() ? &run_->parameters() : nullptr; }
 
     // Thread-safe. Only the job's own thread reads the current counts; other threads get the last stored
