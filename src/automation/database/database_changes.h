@@ -2,6 +2,8 @@
 // steps of a change.
 #pragma once
 
+#include <cassert>
+
 #include "automation/frame/arguments.h"
 #include "automation/frame/parents.h"
 #include "database/definition/database_definition.h"
@@ -20,9 +22,10 @@ struct OfDatabase : OfReport {
 // Refers to a table, even after its index, alias or location has changed.
 class OfTable : public OfDatabase {
 public:
-    // `table` must be one of the database's tables.
     OfTable(DBDatabaseDefinition& database, QETableRef& table)
-        : OfDatabase(database.document()), table_(&table) {}
+        : OfDatabase(database.document()), table_(&table) {
+        assert(database.findTableIndex(table.table()) >= 0);
+    }
 
     // Null once the table is deleted, so that every member returns E_POINTER.
     DBDatabaseDefinition* subject() const { return table_ ? OfDatabase::subject() : nullptr; }

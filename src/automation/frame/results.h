@@ -1,6 +1,7 @@
 // Converts the results of members and stores them in the host's variables.
 #pragma once
 
+#include <cassert>
 #include <span>
 #include <type_traits>
 
@@ -83,6 +84,7 @@ public:
     explicit Out(T& place) noexcept : place_(&place) {}
     template <class Value>
     void set(Value&& value) const {
+        if constexpr (std::is_pointer_v<T>) assert(!*place_);
         frame::store(place_, std::forward<Value>(value));
     }
 
