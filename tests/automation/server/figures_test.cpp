@@ -33,6 +33,12 @@ protected:
     // Makes the next run format its pages again instead of showing those of the last run.
     void forgetPages() const { report.TopMargin(report.TopMargin()); }
 
+    // Makes the first page, which reads only the subreports on that page.
+    void readFirstPage() const {
+        report.PageEngine().CreatePageGenerator(arrayOf()).Pages().Item(1).RenderHTML(
+            false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType);
+    }
+
     // Adds `number` to a variable that the report shares with its subreports, each time the section is
     // printed.
     static void addUp(Report subreport, const char* section, const std::string& number) {
@@ -57,6 +63,18 @@ protected:
         runSqlite(database, "DROP VIEW Orders; ALTER TABLE Kept RENAME TO Orders");
     }
 
+    // Makes and prints a report of the first customers and, in subreports, their orders. Then changes all
+    // customers and orders in the database, so that rows from before and after the change differ.
+    std::vector<std::string> printedBeforeAChange() {
+        showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+        showPlainly(report, "GH1", {"{Customers.Name}"});
+        report.RecordSelectionFormula(firstCustomers);
+        std::vector<std::string> rows = printedRows(report);
+        runSqlite(database, "UPDATE Customers SET Name = Name || '+'; UPDATE Orders SET Id = Id + 1000");
+        return rows;
+    }
+
+    static constexpr const char* firstCustomers = "{Customers.Id} <= 8";
     Report report = newReport({"Orders"});
 };
 
@@ -736,10 +754,7 @@ TEST_F(Figures, ALinkedSubreportHasItsRecordsAgainWhenOnlySomeWereReadAnew) {
     const std::string away = folder.path("away.db");
     std::filesystem::copy_file(database, copy);
     const auto failAtThird = [&] { failAt("CustomerId = 3"); };
-    const auto showFirstPage = [&] {
-        report.PageEngine().CreatePageGenerator(arrayOf()).Pages().Item(1).RenderHTML(
-            false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType);
-    };
+    const auto showFirstPage = [&] { readFirstPage(); };
     struct Case {
         std::function<void()> changeMain, read, takeBack;
     };
@@ -779,6 +794,41 @@ TEST_F(Figures, AllFormerRecordsStayWhenOnlySomeCouldBeRefreshed) {
     std::filesystem::rename(database, folder.path("away.db"));
     EXPECT_EQ(printedRows(report), before);
     EXPECT_EQ(printedRows(reopened(report)), before);
+}
+
+TEST_F(Figures, AFileNeverMixesFormerRecordsWithTheNewOnesOfTheFirstPage) {
+    const std::string away = folder.path("away.db");
+    for (const bool isRefreshed : {true, false}) {
+        SCOPED_TRACE(isRefreshed);
+        const std::vector<std::string> before = printedBeforeAChange();
+        if (isRefreshed) {
+            throwIfFailed(report.as<IVarnockReportSource>()->Refresh(0));
+        } else {
+            report.RecordSelectionFormula("");
+        }
+        readFirstPage();
+        // The save can't read the subreports of the later pages, so it must write only former records.
+        std::filesystem::rename(database, away);
+        const Report saved = reopened(report);
+        saved.RecordSelectionFormula(firstCustomers);
+        EXPECT_EQ(printedRows(saved), before);
+        std::filesystem::rename(away, database);
+    }
+}
+
+TEST_F(Figures, SubreportsReturnToTheirFormerRecordsTogetherWithTheReport) {
+    const std::vector<std::string> before = printedBeforeAChange();
+    // Reads the changed customers, and the orders of the first ones, until the user cancels.
+    report.RecordSelectionFormula("");
+    {
+        int customers = 0;
+        const auto listener = sectionOf(report, "GH1").format([&] {
+            if (++customers == 4) report.CancelPrinting();
+        });
+        exportTo(report, pdf);
+    }
+    report.RecordSelectionFormula(firstCustomers);
+    EXPECT_EQ(printedRows(report), before);
 }
 
 TEST_F(Figures, AFileHasTheRecordsOfTheCustomersThatAreShown) {
