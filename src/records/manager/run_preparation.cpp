@@ -190,9 +190,15 @@ void DataSourceManager::undoRefresh() {
 }
 
 bool DataSourceManager::hasRecordsFromBeforeRefresh() const {
-    return std::ranges::any_of(readingSources(), [this](const DSDataSource* source) {
-        return source->formerRun() && source->formerRun()->analysis->rowsOrigin() == origins_.beforeRefresh();
-    });
+    const std::vector<DSDataSource*> sources = readingSources();
+    const auto isFormer = [this](const RecordRun* run) {
+        return run && run->analysis && run->analysis->rowsOrigin() == origins_.beforeRefresh();
+    };
+    // Checks the current runs too, because a save may already have restored the former ones.
+    return std::ranges::any_of(sources, isFormer, &DSDataSource::formerRun) ||
+           (!sources.empty() && std::ranges::all_of(sources, [&](const DSDataSource* source) {
+               return source->hasSavedRecords() && isFormer(&source->run());
+           }));
 }
 
 void DataSourceManager::beginTableChange() {

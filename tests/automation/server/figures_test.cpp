@@ -831,6 +831,17 @@ TEST_F(Figures, SubreportsReturnToTheirFormerRecordsTogetherWithTheReport) {
     EXPECT_EQ(printedRows(report), before);
 }
 
+TEST_F(Figures, FormerRecordsCanBePrintedAfterASaveWithoutTheDatabase) {
+    const std::vector<std::string> before = printedBeforeAChange();
+    throwIfFailed(report.as<IVarnockReportSource>()->Refresh(0));
+    readFirstPage();
+    std::filesystem::rename(database, folder.path("away.db"));
+    report.Save(folder.path("saved.rpt"));
+    // The first attempt says that the refresh couldn't be completed.
+    EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
+    EXPECT_EQ(printedRows(report), before);
+}
+
 TEST_F(Figures, AFileHasTheRecordsOfTheCustomersThatAreShown) {
     const auto orders = customersWithOrders("GF1");
     showPlainly(orders, "D", {"{Orders.Id}"});
