@@ -419,7 +419,10 @@ TEST_F(HostCharts, EverySettingIsSeenOnThePageAlsoFromTheFile) {
             [&] { chart.GroupAxisGridline(qvMajorGridlines); },
             [&] { chart.ViewingAngle(qvTopView); },
             [&] { chart.ZAxisTitle("Behind"); },
-            [&] { summariesOf(chart).Delete(2); },
+            [&] {
+                summariesOf(chart).Delete(2);
+                EXPECT_EQ(summariesOf(chart)[1].as<SummaryFieldDefinition>().SummaryType(), qvSTSum);
+            },
         },
         {
             [&] { chart.GraphType(qvRegularPieGraph).EnableShowLegend(true); },

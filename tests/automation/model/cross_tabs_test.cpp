@@ -76,6 +76,36 @@ TEST_F(HostCrossTabs, FollowEveryChangeOfASavedReport) {
     }
 }
 
+TEST_F(HostCrossTabs, LeaveOutOnlyTheTotalsAndLabelsThatTheHostTurnsOff) {
+    runSqlite(database,
+              "DELETE FROM L; INSERT INTO L (Region, City, Kind, Weight) VALUES ('East', 'Aton', 'oil', 1), "
+              "('East', 'Bton', 'tea', 2), ('West', 'Aton', 'tea', 4)");
+    const auto crossTab = addCrossTab("RH", {"{L.Region}", "{L.City}"}, {"{L.Kind}"}, "{L.Weight}");
+    const CrossTabGroup region = crossTab.RowGroups()[1];
+    const struct {
+        std::function<void(bool)> leaveOut;
+        Rows rest;
+    } cases[] = {
+        {[&](bool on) { crossTab.EnableSuppressRowGrandTotals(on); },
+         {"oil|tea", "East|Aton|1.00|0.00", "Bton|0.00|2.00", "Total|1.00|2.00", "West|Aton|0.00|4.00",
+          "Total|0.00|4.00", "Total|1.00|6.00"}},
+        {[&](bool on) { crossTab.EnableSuppressColumnGrandTotals(on); },
+         {"oil|tea|Total", "East|Aton|1.00|0.00|1.00", "Bton|0.00|2.00|2.00", "Total|1.00|2.00|3.00",
+          "West|Aton|0.00|4.00|4.00", "Total|0.00|4.00|4.00"}},
+        {[&](bool on) { region.EnableSuppressSubtotal(on); },
+         {"oil|tea|Total", "East|Aton|1.00|0.00|1.00", "Bton|0.00|2.00|2.00", "West|Aton|0.00|4.00|4.00",
+          "Total|1.00|6.00|7.00"}},
+        {[&](bool on) { region.EnableSuppressLabel(on); },
+         {"oil|tea|Total", "Aton|1.00|0.00|1.00", "Bton|0.00|2.00|2.00", "Total|1.00|2.00|3.00",
+          "Aton|0.00|4.00|4.00", "Total|0.00|4.00|4.00", "Total|1.00|6.00|7.00"}},
+    };
+    for (const auto& [leaveOut, rest] : cases) {
+        leaveOut(true);
+        EXPECT_EQ(printedRows(report), rest);
+        leaveOut(false);
+    }
+}
+
 TEST_F(HostCrossTabs, AndChartsKeepPercentagesOfAGroupWhenAnotherIsDeleted) {
     runSqlite(database,
               "DELETE FROM L; INSERT INTO L (Region, City, Kind, Amount) VALUES ('East', 'Aton', 'oil', 10), "
@@ -118,6 +148,20 @@ TEST_F(HostCrossTabs, AndChartsShowOneColumnInTwoWays) {
         EXPECT_EQ(shown[position].as<SummaryFieldDefinition>().SummaryType(), type);
     sectionOf(report, "RF").DeleteObject(1);
     expectFigures(byKind("Region", {weights, "count(*) FILTER (WHERE #)", weights}));
+}
+
+TEST_F(HostCrossTabs, TakeTotalsWithTheirNumberOrSecondField) {
+    runSqlite(
+        database,
+        "DELETE FROM L; INSERT INTO L (Region, Weight, Amount) VALUES ('East', 1, 10), ('East', 3, 20), "
+        "('East', 6, 40)");
+    const auto crossTab = addCrossTab("RH", {"{L.Region}"}, {}, "NthLargest(2, {L.Amount})");
+    EXPECT_THAT(printedRows(report), testing::Contains("East|20.00"));
+    crossTab.SummaryFields().Add("WeightedAverage({L.Amount}, {L.Weight})");
+    crossTab.SummaryFields().Add("Maximum({L.Amount})");
+    crossTab.SummaryFields().Delete(3);
+    crossTab.SummaryFields().Delete(1);
+    EXPECT_THAT(printedRows(report), testing::Contains("East|31.00"));
 }
 
 TEST_F(HostCrossTabs, InFootersShowTheRecordsOfTheirGroupEvenIfItIsOthers) {

@@ -115,10 +115,12 @@ TEST_F(HostTotals, PercentagesOfOuterGroups) {
     put("GF2", "PercentOfSum({L.Amount}, {L.City})");
     put("GF2", "PercentOfSum({L.Amount}, {L.City}, {L.Region})");
     summarize(2, "{L.Amount}", qvSTCount).SummaryType(qvSTDPercentage);
+    summarize(2, "Count({L.Amount}, {L.City})", qvSTDPercentage, 1);
     expectFigures(
         "SELECT City, 100.0 * s / sum(s) OVER (), 100.0 * s / sum(s) OVER (PARTITION BY Region), 100.0 "
         "* n / "
-        "sum(n) OVER () FROM (SELECT Region, City, sum(Amount) s, count(Amount) n FROM L GROUP BY 1, 2) "
+        "sum(n) OVER (), 100.0 * n / sum(n) OVER (PARTITION BY Region) FROM (SELECT Region, City, "
+        "sum(Amount) s, count(Amount) n FROM L GROUP BY 1, 2) "
         "ORDER "
         "BY Region, City");
 }
@@ -431,9 +433,9 @@ TEST_F(HostTotals, TheRecordThatWasReadFirstNamesTheParentOfItsGroup) {
 }
 
 TEST_F(HostTotals, RunningTotalsFollowTheirConditionsOverThePages) {
-    report.AddGroup(0, columnOf(report, "Region"), qvGCAnyValue, qvAscendingOrder);
-    for (const char* name : {"City", "Id"})
-        report.RecordSortFields().Add(columnOf(report, name), qvAscendingOrder);
+    for (const char* name : {"Region", "City"})
+        report.AddGroup(-1, columnOf(report, name), qvGCAnyValue, qvAscendingOrder);
+    report.RecordSortFields().Add(columnOf(report, "Id"), qvAscendingOrder);
     put("D", "{L.Id}");
     addRunningTotal("All", qvSTSum);
     addRunningTotal("InRegion", qvSTAverage).ResetGroupNumber(1);
