@@ -59,6 +59,10 @@ TEST_F(HostFields, AFormatKeepsItsFormulasWhileNumbersAndAmountsTakeTurns) {
         EXPECT_THAT(printedRows(report), testing::Each(testing::AnyOf(HasSubstr("-"), HasSubstr("("))))
             << text;
     }
+    // Formulas must decide the format of amounts as well as that of other numbers.
+    balance.Text("CCur({Orders.Quantity})");
+    shown.ConditionFormula("DecimalPlaces", "1");
+    EXPECT_THAT(printedRows(report), testing::Each(testing::ContainsRegex("[.]0([^0]|$)")));
     // A formula that the host has removed must not come back with the format of the other type.
     shown.ConditionFormula(reversesSign, "");
     balance.Text("CCur({Orders.Quantity})");
@@ -116,12 +120,15 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
     } cases[] = {
         {[&] { prices.AddCurrentRange(84.5, 139.0, qvRangeIncludeUpperBound); }, 31439},
         {[&] { prices.AddCurrentValue(201); }, 31434},
+        {[&] { prices.AddCurrentRange(150, 201, qvRangeIncludeUpperBound); }, 31434},
         {[&] { prices.AddCurrentRange(50, 40, qvRangeIncludeUpperBound); }, 31435},
         {[&] { prices.MinimumValue(300.0); }, 31435},
     };
     for (const auto& [call, error] : cases) EXPECT_EQ(failureOf(call).result, resultOfError(error));
+    // The limits themselves are allowed.
+    prices.AddCurrentValue(10).AddCurrentValue(200);
     // In a parameter with ranges, a single value counts as a range too.
-    EXPECT_EQ(prices.NumberOfCurrentRanges(), 2);
+    EXPECT_EQ(prices.NumberOfCurrentRanges(), 4);
     // Null can't be a default value, because files can't contain it.
     EXPECT_EQ(prices.AddDefaultValue(Variant()).NumberOfDefaultValues(), 0);
 
@@ -181,6 +188,9 @@ TEST_F(HostFields, AnOpenRangeNeedsOneValue) {
     since.AddCurrentRange(10100, Variant(), qvRangeNoUpperBound);
     showPlainly(report, "D", {"{Orders.Id}"});
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Id > 10100"));
+    since.ClearCurrentValueAndRange().AddCurrentRange(
+        Variant(), 10100, QVRangeInfo(qvRangeNoLowerBound | qvRangeIncludeUpperBound));
+    EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Id <= 10100"));
 }
 
 TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {

@@ -299,5 +299,32 @@ TEST_F(HostSubreports, KeepTheValuesOfTheirParametersWhenImportedAgain) {
     EXPECT_THAT(refusal(), testing::HasSubstr("{?Some} has no value"));
 }
 
+TEST_F(HostSubreports, ShowTheRecordsOfAllValuesOfALinkedParameter) {
+    const Report main = newReport({});
+    const auto ids = addParameter(main, "Ids", qvNumberField)
+                         .EnableMultipleValues(true)
+                         .DiscreteOrRangeKind(qvDiscreteAndRangeValue);
+    const auto subreport = addSubreport(main, "RF", "Inner");
+    showPlainly(subreport.OpenSubreport(), "D", {"{Orders.Id}"});
+    subreport.Links().Add("{?Ids}", "{Orders.Id}");
+    ids.AddCurrentValue(10001).AddCurrentValue(10005).AddCurrentRange(
+        10010, 10012, QVRangeInfo(qvRangeIncludeLowerBound | qvRangeIncludeUpperBound));
+    EXPECT_THAT(printedRows(main),
+                testing::UnorderedElementsAre("10001", "10005", "10010", "10011", "10012"));
+    ids.SetCurrentValue(10003);
+    EXPECT_THAT(printedRows(main), testing::ElementsAre("10003"));
+}
+
+TEST_F(HostSubreports, DoNotShowAPageHeaderThatTheImportedReportHides) {
+    const Report part = newReport({});
+    const auto header = sectionOf(part, "PH").Suppress(true);
+    header.AddTextObject("hidden", 0, 0);
+    sectionOf(part, "PF").AddTextObject("shown", 0, 0);
+    part.Save(folder.path("part.rpt"));
+    const Report main = newReport({});
+    sectionOf(main, "RF").ImportSubreport(folder.path("part.rpt"), 0, 0);
+    EXPECT_THAT(printedRows(main), testing::ElementsAre("shown"));
+}
+
 }  // namespace
 }  // namespace varnock
