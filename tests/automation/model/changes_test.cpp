@@ -536,6 +536,7 @@ TEST_F(ChangedReport, MovesBothEndsOfALineOrBoxByLeftAndTop) {
     };
     expectPlaces(report, 150);
     expectPlaces(reopened(report), 150);
+    EXPECT_EQ(footer.AddLineObject(0, 40, 900, 40).Bottom(80).Top(), 80);
 
     // If the section in which the line ends is deleted, the line ends at the bottom of the section before it
     // in the area.

@@ -380,6 +380,10 @@ TEST_F(HostLayout, GroupsFollowTheirOrderAndTheirLimit) {
     EXPECT_EQ(report.GroupSortFields().Count(), 0);
     EXPECT_EQ(printedSums(), sums("1 DESC"));
 
+    group.TopOrBottomNSortField(report.SummaryFields()[1]).TopOrBottomNGroupSortOrder(qvAllGroupsSorted);
+    EXPECT_EQ(printedSums(), sums("sum(Quantity) DESC"));
+    group.TopOrBottomNGroupSortOrder(qvAllGroupsUnsorted);
+
     report.GroupSortFields().Add("Sum({Orders.Price}, {Orders.Product})", qvAscendingOrder);
     group.TopOrBottomNGroupSortOrder(qvTopNGroups).NumberOfTopOrBottomNGroups(3).DiscardOtherGroups(true);
     EXPECT_EQ(printedSums(), sums("sum(Price) DESC LIMIT 3"));
@@ -591,6 +595,69 @@ TEST_F(HostLayout, APictureIsScaledAndCropped) {
     EXPECT_EQ(failureOf([&] { object.FormattedPicture(); }).result, E_ACCESSDENIED);
 }
 
+TEST_F(HostLayout, ACroppedPictureShowsTheOtherSide) {
+    // A bitmap of 40 by 40 pixels, whose quarters are red, green, blue and black.
+    const auto half = [](const char* first, const char* second) {
+        std::string line;
+        for (const char* colour : {first, second}) {
+            for (int x = 0; x < 20; ++x) line.append(colour, 3);
+        }
+        std::string lines;
+        for (int y = 0; y < 20; ++y) lines += line;
+        return lines;
+    };
+    constexpr char header[] =
+        "BM\xF6\x12\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\x28\0\0\0\x28\0\0\0\1\0\x18\0\0\0\0\0\xC0\x12\0\0"
+        "\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0";
+    folder.write("quarters.bmp",
+                 std::string(header, 54) + half("\xFF\0\0", "\0\0\0") + half("\0\0\xFF", "\0\xFF\0"));
+    report = newReport({"Orders"}).LeftMargin(0).TopMargin(0);
+    areaOf(report, "D").Suppress(true);
+    const auto shown = sectionOf(report, "RH").AddPictureObject(folder.path("quarters.bmp"), 0, 0);
+    const auto expectColour = [&](const char* colour) {
+        exportTo(report, pdf);
+        EXPECT_EQ(runShell("pdftoppm -r 72 -x 7 -y 7 -W 1 -H 1 " + pdf + " | tail -c 3 | od -An -tx1"),
+                  colour);
+    };
+    expectColour(" ff 00 00\n");
+    shown.LeftCropping(300);
+    expectColour(" 00 ff 00\n");
+    shown.LeftCropping(0).TopCropping(300);
+    expectColour(" 00 00 ff\n");
+    shown.TopCropping(0).RightCropping(300).BottomCropping(300);
+    expectColour(" ff 00 00\n");
+}
+
+TEST_F(HostLayout, AnIndentOnTheLeftMovesWordsToTheRight) {
+    addFormula(report, "Figure", "'figure'");
+    const auto header = sectionOf(report, "PH");
+    const auto text = header.AddTextObject("word", 0, 0).Width(3000);
+    const auto field = header.AddFieldObject("{@Figure}", 4000, 0).Width(3000);
+    const auto leftOf = [&](const std::string& word) {
+        exportTo(report, pdf);
+        const std::string words = textOfPdf(pdf, "-bbox");
+        return std::stod(words.substr(words.rfind("xMin=", words.find(">" + word + "<")) + 6));
+    };
+    const double ofText = leftOf("word"), ofField = leftOf("figure");
+    text.LeftIndent(600);
+    field.LeftIndent(600);
+    EXPECT_NEAR(leftOf("word"), ofText + 30, 1);
+    EXPECT_NEAR(leftOf("figure"), ofField + 30, 1);
+}
+
+TEST_F(HostLayout, ATurnedTextIsReadUpwardsOrDownwards) {
+    const auto text = sectionOf(report, "PH").AddTextObject("first last", 0, 0);
+    const auto topOf = [&](const std::string& word) {
+        const std::string words = textOfPdf(pdf, "-bbox");
+        return std::stod(words.substr(words.rfind("yMin=", words.find(">" + word + "<")) + 6));
+    };
+    for (const auto angle : {qvRotate90, qvRotate270}) {
+        text.TextRotationAngle(angle);
+        exportTo(report, pdf);
+        EXPECT_EQ(topOf("first") > topOf("last"), angle == qvRotate90);
+    }
+}
+
 TEST_F(HostLayout, APictureFieldHasTheSizeOfItsFirstPicture) {
     runSqlite(database,
               "ALTER TABLE Customers ADD Logo BLOB; UPDATE Customers SET Logo = x'0102' WHERE Id = 2");
@@ -656,11 +723,11 @@ TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
     const auto note = details.AddTextObject("as designed", 6000, 0);
     const auto font = id.Font();
     sectionOf(report, "GF1").Suppress(true);
-    int starts = 0;
+    std::set<int> starts;
     FormattingInfo kept = nullptr;
     std::optional<Listening> listener = details.format([&](const Object& info) {
         kept = info.as<FormattingInfo>();
-        starts += kept.IsStartOfGroup();
+        if (kept.IsStartOfGroup()) starts.insert(id.Value().as<int>());
         EXPECT_EQ(failureOf([&] { id.Name("Other"); }).result, E_ACCESSDENIED);
         if (quantity.Value().as<int>() <= 55) return;
         quantity.Suppress(true);
@@ -671,7 +738,9 @@ TEST_F(HostLayout, TheFormatEventChangesOneRecordAtATime) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id, iif(Quantity > 55, 'many', Quantity || '.00|as "
                                            "designed') FROM Orders ORDER BY Product, Id"));
     EXPECT_THAT(runShell("pdffonts " + pdf), HasSubstr("Bold"));
-    EXPECT_GE(starts, 7);
+    std::vector<std::string> firstOrders;
+    for (const int order : starts) firstOrders.push_back(std::to_string(order));
+    EXPECT_EQ(firstOrders, sqlRows("SELECT min(Id) FROM Orders GROUP BY Product ORDER BY 1"));
     exportTo(report, folder.path("values"), qvEFTCommaSeparatedValues);
     EXPECT_EQ(runShell("tr -d '\"\r' <" + folder.path("values")),
               runSqlite(database,
