@@ -158,6 +158,13 @@ TEST_F(JobDialogs, ThePrinterThatIsSetUpPrintsTheChosenPages) {
     folder.write("job.pdf", job.document);
     EXPECT_EQ(std::ranges::count(textOfPdf(folder.path("job.pdf")), '\f'), 2);
 
+    report.PrinterDuplex(qvPRDPVertical).PrintOut(false, 3, false, 2, 4);
+    job = peer.takeJob();
+    EXPECT_EQ(job.options["copies"], "3");
+    EXPECT_EQ(job.options["sides"], "two-sided-long-edge");
+    folder.write("job.pdf", job.document);
+    EXPECT_EQ(std::ranges::count(textOfPdf(folder.path("job.pdf")), '\f'), 3);
+
     report.DisplayProgressDialog(true);
     user.expect("Printing Records",
                 [](ScriptedWindow& dialog) { EXPECT_THAT(dialog.texts(), Contains("Copy:  1")); });

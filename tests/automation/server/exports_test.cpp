@@ -122,6 +122,27 @@ TEST_F(HostedExports, RefuseOptionsOnlyWhereTheFileWouldBeWrong) {
     EXPECT_THAT(contentsOf(qvEFTCharSeparatedValues), testing::HasSubstr("kg\r\n10001"));
 }
 
+TEST_F(HostedExports, HaveTheFormatsOfTheReportOnlyForTheTypesThatTheHostNames) {
+    const Report report = newReport({"Orders"});
+    report.RecordSelectionFormula("{Orders.Id} = 10001");
+    addFormula(report, "Time", "CTime (10, 20, 30)");
+    const auto details = sectionOf(report, "D");
+    details.AddFieldObject("{Orders.Id}", 0, 0).ThousandsSeparators(false).DecimalPlaces(1);
+    details.AddFieldObject("{@Time}", 3000, 0).HourMinuteSeparator("h").AmString("");
+    const auto options = report.ExportOptions().CharFieldDelimiter(";");
+    const struct {
+        bool numbers, dates;
+        const char* line;
+    } cases[] = {
+        {false, false, "10001;10:20:30"}, {true, false, "10001.0;10:20:30"}, {false, true, "10001;10h20:30"}};
+    for (const auto& [numbers, dates, line] : cases) {
+        options.UseReportNumberFormat(numbers).UseReportDateFormat(dates);
+        exportTo(report, folder.path("values"), qvEFTCharSeparatedValues);
+        EXPECT_THAT(rowsOfText(runShell("tr -d '\"\r' <" + folder.path("values"))),
+                    testing::ElementsAre(line));
+    }
+}
+
 TEST_F(HostedExports, FailOnAFullDisk) {
     const Report report = newReport({"Orders"});
     show(report, "D", {"{Orders.Id}"});

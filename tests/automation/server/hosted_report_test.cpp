@@ -229,6 +229,8 @@ TEST_F(ReportForHosts, AddsSwapsAndDeletesGroups) {
     EXPECT_EQ(add(0, qvGCAnnually, qvAscendingOrder), S_OK);
     EXPECT_THAT(groups(), ElementsAre("{Orders.Ordered}", "{Orders.Product}"));
     EXPECT_THAT(printedRows(report), IsSupersetOf(sums("Ordered LIKE '2024%'")));
+    // Areas are numbered from the top of the report to its end, so the inner group's footer comes first.
+    EXPECT_EQ(report.Areas()[6].Name(), report.Areas()["GF2"].Name());
 
     report.SwapGroups(1, 2);
     EXPECT_THAT(groups(), ElementsAre("{Orders.Product}", "{Orders.Ordered}"));
@@ -516,6 +518,11 @@ TEST_F(ReportForHosts, BindsUnboundFieldsByTheirNames) {
                   sqlRows("SELECT " + std::string(column) + ", substr(Name, 1, 1), Town FROM Customers"));
         bound.Name("Town");
     }
+    const Report inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+    tablesOf(inner).Add(database, "Orders");
+    sectionOf(inner, "D").AddUnboundFieldObject(qvNumberField, 0, 0).Name("CustomerId");
+    report.AutoSetUnboundFieldSource(qvBMTNameAndValue, true);
+    EXPECT_EQ(inner.FormulaFields()[1].Text(), "{Orders.CustomerId}");
 }
 
 TEST_F(ReportForHosts, CountsTheRecordsThatFireAnAlert) {

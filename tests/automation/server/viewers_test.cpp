@@ -263,7 +263,8 @@ TEST_F(Viewers, ShowNoOtherSubreportThanTheOneThatWasOpened) {
     const auto object = sectionOf(report, "GH1").AddSubreportObject("Sales", 3000, 0);
     const Report sales = object.OpenSubreport();
     tablesOf(sales).Add(database, "Orders");
-    show(sales, "RH", {"{Orders.Product}"});
+    sales.AddGroup(0, columnOf(sales, "Product"), qvGCAnyValue, qvAscendingOrder);
+    for (const char* section : {"RH", "GH1"}) show(sales, section, {"{Orders.Product}"});
     sectionOf(sales, "D").Suppress(true);
     object.Links().Add("{Orders.Product}", "{Orders.Product}");
     sectionOf(report, "D").Suppress(true);
@@ -272,8 +273,9 @@ TEST_F(Viewers, ShowNoOtherSubreportThanTheOneThatWasOpened) {
         ASSERT_LT(y, 9000);
         failureOf([&] { opened = whole.DrillOnSubreport(1, 3500, y); });
     }
+    const PageGenerator itsGroup = opened.CreateSubreportPageGenerator(arrayOf(0));
     report.DiscardSavedData();
-    EXPECT_THAT(firstPageOf(opened), HasSubstr("Assam"));
+    for (const PageGenerator& view : {opened, itsGroup}) EXPECT_THAT(firstPageOf(view), HasSubstr("Assam"));
 
     const std::initializer_list<std::function<void()>> changes{
         [&] { runSqlite(database, "UPDATE Orders SET Product = 'Aaa' WHERE Id = 10001"); },
@@ -281,7 +283,8 @@ TEST_F(Viewers, ShowNoOtherSubreportThanTheOneThatWasOpened) {
     for (const auto& change : changes) {
         change();
         report.DiscardSavedData();
-        EXPECT_THAT(failureOf([&] { firstPageOf(opened); }).text, HasSubstr("Open it again"));
+        for (const PageGenerator& view : {opened, itsGroup})
+            EXPECT_THAT(failureOf([&] { firstPageOf(view); }).text, HasSubstr("Open it again"));
     }
 }
 
