@@ -191,10 +191,15 @@ TEST_F(JobDialogs, ViewersExportAndPrintTheRecordsThatTheyShow) {
     profile::write(u"devices", u"Floor 2", (u"Laser," + peer.port()).view());
     report.SelectPrinter("Laser", "Floor 2", toUtf8(peer.port()));
     throwIfFailed(report.as<IVarnockReportSource>()->GetPage(0, nullptr, formula.get(), 1, 0));
-    user.expect("Print", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); });
-    throwIfFailed(report.as<IVarnockReportPrinterPort>()->Print(nullptr, 0));
-    folder.write("job.pdf", peer.takeJob().document);
-    EXPECT_THAT(textOfPdf(folder.path("job.pdf")), AllOf(HasSubstr("10,002"), Not(HasSubstr("10,003"))));
+    const std::initializer_list<std::function<HRESULT()>> prints{
+        [&] { return report.as<IVarnockReportPrinterPort>()->Print(nullptr, 0); },
+        [&] { return report.as<IVarnockReportPrinterPortEx>()->Print(nullptr, 0, nullptr); }};
+    for (const auto& print : prints) {
+        user.expect("Print", [](ScriptedWindow& dialog) { dialog.click(dialogId::ok); });
+        throwIfFailed(print());
+        folder.write("job.pdf", peer.takeJob().document);
+        EXPECT_THAT(textOfPdf(folder.path("job.pdf")), AllOf(HasSubstr("10,002"), Not(HasSubstr("10,003"))));
+    }
 }
 
 TEST_F(JobDialogs, TheSystemsDefaultQueueTakesJobsWithoutAFile) {

@@ -645,6 +645,13 @@ TEST_F(HostLayout, AnIndentOnTheLeftMovesWordsToTheRight) {
     EXPECT_NEAR(leftOf("figure"), ofField + 30, 1);
 }
 
+TEST_F(HostLayout, AnUnderlinedTextIsNotStruckThrough) {
+    sectionOf(report, "RH").AddTextObject("word", 0, 0).Font().Underline(true);
+    const auto font = objectOf<TextObject>(reopened(report), "RH", 1).Font();
+    EXPECT_TRUE(font.Underline());
+    EXPECT_FALSE(font.Strikethrough());
+}
+
 TEST_F(HostLayout, ATurnedTextIsReadUpwardsOrDownwards) {
     const auto text = sectionOf(report, "PH").AddTextObject("first last", 0, 0);
     const auto topOf = [&](const std::string& word) {
