@@ -60,8 +60,9 @@ public:
         sqlite3_create_window_function(opened, "sum", 1, SQLITE_UTF8, nullptr, &addUp<1>, &answerSum,
                                        &answerSum, &addUp<-1>, nullptr);
         run("PRAGMA synchronous = OFF; BEGIN; " + rows(design) + "COMMIT");
-        // Adds the keys of its groups to each record: g1, g2 and so on, which sort as the groups do. Records
-        // of groups that aren't shown count in the totals around them, so that only `r` leaves them out.
+        // Gives each record the sort keys of its groups, g1, g2 and so on. Only the table `r` leaves out the
+        // records of groups that aren't shown, because the totals of the groups around them include these
+        // records.
         std::string records = "SELECT *, '' AS g0 FROM " + source(), order, kept = "1";
         for (int number = 1; const Group& group : design.groups) {
             const std::string pattern = group.isDivided        ? "CASE WHEN $ > 3 THEN 1 ELSE 2 END"
@@ -99,8 +100,8 @@ public:
         run("CREATE TEMP TABLE every AS " + records);
         for (const Sorting& sorting : design.sorting)
             order += fill("($) COLLATE report $, ", sqlOf(sorting.by), descending(sorting.descends));
-        // All groups outside a top N have one key, and their inner groups with equal values have one, too.
-        // Records with the same innermost key stay in the order of their original groups.
+        // Groups outside a top N are shown as one group, so they share a key, and their inner groups with
+        // equal values share one, too. The records in these stay in the order of the original groups.
         run(fill(
             "CREATE TEMP TABLE r AS SELECT *, row_number() OVER (ORDER BY g$, $ Id) AS at FROM every WHERE $",
             design.groups.size(), order, kept));
@@ -135,8 +136,7 @@ public:
                 }
             }
             for (const Subreport& subreport : band.subreports) {
-                // Subreports are hidden by default, so they stay hidden where a null ends the formula that
-                // decides it.
+                // Subreports are hidden by default, so a formula that ends at a null leaves them hidden.
                 const std::string outside =
                     fill("(SELECT * FROM (" + bands + ") WHERE NOT coalesce($, 1)) AS outside",
                          sqlOf(subreport.link), hidden(subreport));
@@ -246,8 +246,8 @@ private:
     }
 
     // Returns SQL for the record that each band shows: the first of its group in a header, the last in a
-    // footer. If no record is left, the report's own bands show an empty one. The $ in the result is for the
-    // value v.
+    // footer. If the report has no records, its own bands show an empty one. Callers replace the $ in the
+    // result by the expression for the column v.
     static std::string recordOf(const std::string& name, const Band& band, int group) {
         return fill(
             "SELECT * FROM (SELECT *, $(at) AS place FROM (SELECT *, $ AS v FROM $) GROUP BY $) WHERE NOT "
@@ -281,8 +281,8 @@ private:
                    ? fill("CASE $ WHEN 0 THEN 0 ELSE 100.0 * $ / $ END", part, part, totalIn(*figure.shareOf))
                    : part;
     }
-    // A row or column of a cross-tab: the names of its groups, and the SQL conditions that select all
-    // records, those of its outermost group, and so on.
+    // A row or column of a cross-tab, with the names of its groups. The first SQL condition selects all
+    // records, the next one those of the outermost group, and the last one those of the innermost group.
     struct Line {
         std::vector<std::string> names{}, conditions{""};
     };

@@ -19,7 +19,8 @@ using AddTable = std::function<void(host::DatabaseTables, const char* table)>;
 class Building {
 public:
     // A change to a report, which a host can undo unless it `isLasting`. Steps may come in any order, as soon
-    // as their `groups` exist. If a step `hasOther`, undoing it leaves a setting that new reports don't have.
+    // as their `groups` exist. If a step `hasOther`, undoing it gives the report other settings than a new
+    // report has.
     struct Step {
         std::string name;
         std::function<void(bool isThere)> set;
@@ -45,8 +46,8 @@ public:
             }).hasOther = !design.instead.empty();
         if (!design.join.empty())
             addChoice("join", [this](bool isThere) { join((design_.join == "left") == isThere); });
-        // If a formula counts records, the database sorts them. Discards them when the sorting is undone,
-        // because kept records would stay in the sorted order within their groups.
+        // If a formula counts records, the database sorts them. Undoing the sorting then discards the
+        // records, because they would otherwise stay in the sorted order within their groups.
         add("sorting", [this](bool isThere) {
             if (!isThere && isCounted() && !design_.groups.empty()) report.DiscardSavedData();
             while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);
@@ -141,7 +142,7 @@ private:
     Step& add(std::string name, std::function<void(bool isThere)> set, std::vector<int> groups = {}) {
         return steps.emplace_back(Step{std::move(name), std::move(set), std::move(groups)});
     }
-    // Adds a step that selects other records, and so reads the database again.
+    // Adds a step that changes which records are selected, so that the report reads the database again.
     Step& addChoice(std::string name, std::function<void(bool isThere)> set, int group = 0) {
         Step& step = add(std::move(name), std::move(set), {group});
         step.readsAnew = step.hasOther = true;
@@ -256,7 +257,8 @@ private:
                         [&] { area.KeepGroupTogether(isThere && group.keepsTogether); }});
         };
         add("options of " + name, setOptions, {number}).hasOther = true;
-        // If a formula counts records, this step reads them again, as their sorting does.
+        // If a formula counts records, a change from or to the original order makes the report read the
+        // database again.
         if (group.isOriginal)
             add("original order of " + name,
                 [this, &group, number](bool isThere) {

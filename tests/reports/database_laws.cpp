@@ -37,8 +37,8 @@ Design summaryOf(Design design) {
     return design;
 }
 
-// Checks that a report shows the same whether the database groups or the library. Tries a simplified design
-// as well, because databases can group few reports.
+// Checks that a report shows the same whether the database or the library groups its records. Also tries a
+// simplified design, because databases can't group the records of most reports.
 void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGroups) {
     std::vector<Design> designs{trial.design, summaryOf(trial.design)};
     if (designs.back().groups.empty()) designs.pop_back();
@@ -47,8 +47,8 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         Report& report = building.report;
         building.whole().Areas().Item("D").HideForDrillDown(true);
         const int groups = static_cast<int>(design.groups.size());
-        // If the groups outside a top N show a record, it is the first in the order of their inner groups, so
-        // these can't be hidden.
+        // The groups outside a top N are shown as one. If that group shows values of a record, it takes the
+        // first record in the order of its inner groups, so these can't be hidden.
         const bool showsFirstOfOthers = std::ranges::any_of(design.groups, [](const Group& group) {
             const auto showsRecord = [](const Band& band) {
                 return std::ranges::count(band.figures, "", &Figure::total) > 0;
@@ -63,10 +63,14 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
         }
         const auto expected = trial.print(report);
         report.PerformGroupingOnServer(true);
-        expectSame("to be grouped on the server", trial.print(report), expected);
-        // Discards the details, because the report groups them itself for as long as it has them.
+        expectSame("a report with all its records differs once it may be grouped on the server",
+                   trial.print(report), expected);
+        // Discards the saved records, because the report would group these itself instead of asking the
+        // server.
         report.DiscardSavedData();
-        expectSameButCounts(design, "grouped on the server", trial.print(report), expected);
+        expectSameButCounts(design,
+                            "a report that the server groups differs from one that the library groups",
+                            trial.print(report), expected);
         // Finds out whether the report needs single records. If it doesn't, the server must group, or this
         // law would check nothing.
         bool asksRecords = &design == &designs.front() || !design.selection.empty() || !design.alert.empty();
@@ -77,27 +81,31 @@ void expectSameWhoeverGroups(Trial& trial, const AddTable& tables, bool surelyGr
                 asksRecords = asksRecords || std::ranges::count(band.figures, "", &Figure::total) > 0;
         });
         if (surelyGroups && !asksRecords && report.SQLQueryString().find("GROUP BY") == std::string::npos)
-            throw std::runtime_error("the server doesn't group\n" + report.SQLQueryString());
-        // Undoes some steps while the server groups, and repeats them later: what they show isn't in the
-        // groups that the report has kept.
+            throw std::runtime_error("the server doesn't group the records, although it could\n" +
+                                     report.SQLQueryString());
+        // Undoes some steps before the server groups the records again, and repeats them afterwards, when the
+        // report has only groups that lack what these steps show.
         std::vector<const Building::Step*> later;
         for (const auto& step : building.steps) {
-            // Leaves out steps that select other records, because a file saved with those would go on showing
-            // them.
+            // Leaves out steps that select other records, because the reopened report would still show those
+            // records.
             const bool isOfOthers = step.hasOther && step.readsAnew;
             if (step.isLasting || isOfOthers || trial.below(2) == 0) continue;
             later.push_back(&step);
-            trial.history += "no " + step.name + "; ";
+            trial.history += "undo " + step.name + "; ";
             step.set(false);
         }
         trial.print(report);
         report = reopened(trial, report);
         for (const auto* step : later) step->set(true);
-        expectSameButCounts(design, "changed when the server had grouped", trial.print(report), expected);
+        expectSameButCounts(design,
+                            "a report that the server has grouped differs after its changes were undone",
+                            trial.print(report), expected);
         report.PerformGroupingOnServer(false);
-        // Formulas that count keep the values that they had in the order of the last reading, so they are
-        // left out.
-        expectSameButCounts(design, "no more grouped on the server", trial.print(report), expected);
+        // Ignores formulas that count records, because their values depend on the order in which the records
+        // were last read.
+        expectSameButCounts(design, "a report differs once it is no longer grouped on the server",
+                            trial.print(report), expected);
     }
 }
 
@@ -156,7 +164,8 @@ void groupsOpenToTheirRecords(Trial& trial) {
     };
     const auto expect = [](const std::string& records, const std::string& expected) {
         if (records != expected)
-            throw std::runtime_error("groups have other records\n" + records + "\nand not\n" + expected);
+            throw std::runtime_error("opened groups don't show the records of the whole report\n" + records +
+                                     "\ninstead of\n" + expected);
     };
     Trial::giveParameters(report);
     std::string whole;
@@ -167,7 +176,9 @@ void groupsOpenToTheirRecords(Trial& trial) {
     const std::vector<std::string> expected = firstPages;
     report.DiscardSavedData().PerformGroupingOnServer(true);
     expect(openAll().second, whole);
-    if (firstPages != expected) throw std::runtime_error("groups are others on the server");
+    if (firstPages != expected)
+        throw std::runtime_error(
+            "a viewer who opens a group sees another page if the server groups the records");
 }
 
 void serversGiveTheSameFigures(Trial& trial) {
@@ -180,8 +191,10 @@ void serversGiveTheSameFigures(Trial& trial) {
         };
         const Report report = Building(trial.design, tables).whole();
         // Compares values but no pages, because whole numbers from servers are shown without decimals.
-        expectSame(source, withoutCounts(trial.design, trial.print(report).records),
-                   withoutCounts(trial.design, trial.expected().records));
+        expectSame(
+            std::string("a report on the data source ") + source + " differs from the same report on SQLite",
+            withoutCounts(trial.design, trial.print(report).records),
+            withoutCounts(trial.design, trial.expected().records));
         if (trial.below(2) == 0) expectSameWhoeverGroups(trial, tables, false);
     };
     const std::string rows =
@@ -212,7 +225,7 @@ AddTable tablesAs(const std::string& user, const std::string& password) {
 
 struct Seen {
     Trial::Print print;
-    std::string firstGroup;  // the first page of its view
+    std::string firstGroup;  // the page that opens for the first group
 };
 
 Seen seenBy(Trial& trial, Report report) {
@@ -256,8 +269,10 @@ std::vector<Seen> ownRecords(Trial& trial) {
         all.push_back(
             seenBy(trial, Building(trial.design, tablesAs(readers[reader], readers[reader])).whole()));
         // Compares values but no pages, because whole numbers from servers are shown without decimals.
-        expectSame(readers[reader], withoutCounts(trial.design, all.back().print.records),
-                   withoutCounts(trial.design, trial.print(ofFile).records));
+        expectSame(
+            readers[reader] + std::string(" sees other values than in a database with only their own rows"),
+            withoutCounts(trial.design, all.back().print.records),
+            withoutCounts(trial.design, trial.print(ofFile).records));
     }
     return all;
 }
@@ -295,10 +310,12 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
     const auto expectOwn = [&](const Held& one) {
         const Seen seen = seenBy(trial, one.report);
         const Seen& own = expected[static_cast<std::size_t>(one.reader < 0 ? readerForAll : one.reader)];
-        expectSameButCounts(trial.design, "records of others", seen.print, own.print);
+        expectSameButCounts(trial.design, "a reader sees other records than their own", seen.print,
+                            own.print);
         if (!isCounted && seen.firstGroup != own.firstGroup)
-            throw std::runtime_error("a group of others\n" + seen.firstGroup + "\nand not\n" +
-                                     own.firstGroup);
+            throw std::runtime_error(
+                "a reader who opens a group sees another page than in a report of their own\n" +
+                seen.firstGroup + "\ninstead of\n" + own.firstGroup);
     };
 
     // The designer of the report sees all rows, and saves it without and with them.
@@ -315,7 +332,7 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
         if (trial.below(3) == 0) discard(one);
         if (one.reader >= 0 || trial.below(2) == 0) {
             if (trial.below(4) == 0) {
-                trial.history += "guess; ";
+                trial.history += "log on with a wrong password; ";
                 logOn(one.report, name, "guess");
                 bool opens = true;
                 try {
@@ -324,14 +341,14 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
                     opens = false;
                 }
                 if (opens && !one.hasRecordsOfFile)
-                    throw std::runtime_error("a wrong password opens a report");
+                    throw std::runtime_error("a report reads the database with a wrong password");
             }
             trial.history += "log on; ";
             logOn(one.report, name, name);
             one.reader = reader;
         } else {
             if (one.hasRecordsOfFile) discard(one);
-            trial.history += "log on for all; ";
+            trial.history += "log on for all reports; ";
             logOnForAll(name);
             readerForAll = reader;
         }
@@ -359,7 +376,8 @@ void eachReaderSeesOnlyTheirRecords(Trial& trial) {
 
 namespace {
 
-// Returns the values that the details show, sorted, and the end of the running total in their last figure.
+// Returns the sorted values of the details, and the final value of the running total that is their last
+// figure.
 Figures recordsIn(const Design& design, const Figures& figures) {
     Figures records;
     const auto valuesOf = [&](int number) {
@@ -448,7 +466,8 @@ void otherTypesSelectNoOtherRecords(Trial& trial) {
         } catch (const Error&) {
             continue;
         }
-        expectSame("other records", recordsIn(design, figuresOfXml(shown)), expected);
+        expectSame("a selection gives other records after a column or parameter has changed its type",
+                   recordsIn(design, figuresOfXml(shown)), expected);
     }
 }
 

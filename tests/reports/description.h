@@ -88,8 +88,8 @@ bool makeSmaller(Type& part, const auto& stillFails) {
     bool isSmaller = false;
     const auto tryAs = [&](auto& value, auto&& smaller) {
         auto former = std::exchange(value, smaller);
-        // `stillFails` tries several seeds for random choices, and may end with the former one, which is no
-        // simpler.
+        // `stillFails` may change the seed for random choices. If `value` is this seed and has its former
+        // number again, the design hasn't become smaller.
         if (stillFails() && !(value == former)) return isSmaller = true;
         value = std::move(former);
         return false;

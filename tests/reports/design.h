@@ -45,7 +45,7 @@ struct Subreport {
     bool isKeyed = false;  // linked by a formula that returns the column
     std::string by = "";   // the column that the subreport groups by, if any
     std::vector<Figure> details, footer;
-    bool addsUp = false;          // passes on the units of all subreports so far to the group's footer
+    bool addsUp = false;          // adds its units to a shared sum, which the group's footer shows
     std::string hiddenWhen = "";  // one of `selections`
 
     using Members = List<&Subreport::link, &Subreport::isKeyed, &Subreport::by, &Subreport::details,
@@ -77,7 +77,7 @@ struct Band {
     std::vector<Grid> charts{}, crossTabs{};
     bool newPageBefore = false, newPageAfter = false, keepTogether = false, atBottom = false;
     bool resetsPageNumber = false, suppressIfBlank = false, underlays = false;
-    bool isStriped = false;       // has a background formula that counts sections for the column "Striped"
+    bool isStriped = false;       // counts its sections in a variable, which the column "Striped" shows
     std::string hiddenWhen = "";  // one of `selections`
 
     using Members =
@@ -136,12 +136,12 @@ struct Design {
     std::string join;         // how the customers are joined: "", "equal" or "left"
     bool isDistinct = false;  // shows equal records once
     std::string selection;    // one of `selections`
-    std::string instead;      // replaces `selection` while a law tries other records
+    std::string instead;      // replaces `selection` after a law has undone it
     std::vector<Group> groups;
     std::string largest = "";      // selects groups by the sum of this column
     int above = 5;                 // the sum that selected groups must exceed
-    int largestIn = 1;             // the level of the selected groups
-    std::vector<Sorting> sorting;  // applies before the records are sorted by Id
+    int largestIn = 1;             // the level of the groups that `largest` selects
+    std::vector<Sorting> sorting;  // the sort fields in front of the Id
     Band reportHeader, details, reportFooter;
     bool countsPages = false;
     std::string alert = "";  // one of `selections`
@@ -281,7 +281,7 @@ const Entry& named(const Entry (&entries)[count], const std::string& name) {
     for (const Entry& entry : entries) {
         if (name == entry.name) return entry;
     }
-    throw std::runtime_error("nothing is called " + name);
+    throw std::runtime_error("the design uses an unknown name: " + name);
 }
 
 }  // namespace varnock::reports

@@ -262,8 +262,8 @@ void columnsHaveTheirNames(Trial& trial) {
         const auto isThis = [&](const auto& name) { return name.second == text; };
         return std::ranges::any_of(headings, isAbove) && std::ranges::none_of(names, isThis);
     };
-    // Whether a title can be mistaken for a heading: above one or two columns, or if its section has as many
-    // texts as any other has headings.
+    // Whether the title `text` can be mistaken for a heading, because the list has only one or two columns,
+    // or because the title's section has at least as many texts as there are headings elsewhere.
     const auto isTitleLikeName = [&](const std::string& text) {
         return std::ranges::any_of(marks, [&](const Mark& title) {
             const auto isBeside = [&](const Mark& one) {
@@ -278,14 +278,14 @@ void columnsHaveTheirNames(Trial& trial) {
     };
     for (const auto& [format, called] : {std::pair(qvEFTExcel80, "workbook"),
                                          {qvEFTExcel80Tabular, "tabular workbook"},
-                                         {qvEFTTabSeparatedValues, "separated values"},
-                                         {qvEFTTabSeparatedText, "tab-separated text"}}) {
+                                         {qvEFTTabSeparatedValues, "file of tab-separated values"},
+                                         {qvEFTTabSeparatedText, "file of tab-separated text"}}) {
         // Without headings, a tabular workbook may take a title for one.
         if (format == qvEFTExcel80Tabular && headings.empty()) continue;
         const Rows rows = rowsOf(trial, report, format);
         const auto expect = [&](bool holds, const std::string& what, const std::string& found) {
             if (!holds)
-                throw std::runtime_error(called + std::string(" has ") + what + "\n" + found + "\n" +
+                throw std::runtime_error("the " + std::string(called) + " has " + what + "\n" + found + "\n" +
                                          written(rows));
         };
         for (const Mark* mark : values) {
@@ -296,7 +296,7 @@ void columnsHaveTheirNames(Trial& trial) {
             expect(column.has_value(), "no column for a value", value);
             if (format != qvEFTExcel80Tabular) {
                 expect(known == names.end() || columnOf(known->second, rows) == column,
-                       "another name above a column", value);
+                       "a wrong heading above a value", value);
                 continue;
             }
             const std::string& name = rows.front()[*column];
@@ -304,7 +304,7 @@ void columnsHaveTheirNames(Trial& trial) {
             const bool hasNone = name.empty() || name == value;
             expect((known == names.end() || mayBeTitle(known->second)) &&
                        (hasNone || mayName(name, *mark) || isTitleLikeName(name)),
-                   "another name above a column", value + " has " + name);
+                   "a wrong heading above a value", value + " is below \"" + name + "\"");
         }
         if (format == qvEFTExcel80Tabular) continue;
         // Titles, names of groups and labels of totals at the edge of the page begin in one column.
@@ -314,7 +314,7 @@ void columnsHaveTheirNames(Trial& trial) {
             if (mark.left > 0 || !isLabel || (mark.isTitle && isTitleLikeName(mark.text))) continue;
             edges.insert(columnOf(mark.of.empty() ? mark.text : "kind0", rows));
         }
-        expect(edges.size() < 2, "several columns for one edge", "");
+        expect(edges.size() < 2, "texts from the left edge of the page in several columns", "");
     }
 }
 

@@ -64,14 +64,15 @@ void figuresAreThoseOfSql(Trial& trial) {
     if (trial.answers.run("SELECT 1 FROM r").empty()) {
         for (Figures* const figures : {&records, &expected}) dropValuesOfRecords(trial.design, *figures);
     }
-    expectSame("XML has other figures", withoutCounts(trial.design, records), expected);
+    expectSame("the XML export differs from the results of SQL", withoutCounts(trial.design, records),
+               expected);
 }
 
 void pagesShowWhatRecordsHave(Trial& trial) {
     const Report report = trial.report();
     Figures records = figuresOfXml(trial.exported(report, qvEFTXML), true);
     for (auto& [number, values] : records) std::erase(values, "");
-    expectSame("pages have other figures than XML", shownOnce(trial, trial.expected().pages),
+    expectSame("pages differ from the XML export", shownOnce(trial, trial.expected().pages),
                shownOnce(trial, records));
 }
 
@@ -81,8 +82,9 @@ void paperChangesNoFigure(Trial& trial) {
     for (const short length : {5000, 1500}) {
         report.SetUserPaperSize(length, paperWidth);
         const auto now = trial.print(report);
-        expectSame("other paper", now.records, before.records);
-        expectSame("other paper", shownOnce(trial, now.pages), shownOnce(trial, before.pages));
+        expectSame("the XML export changes with the paper size", now.records, before.records);
+        expectSame("pages show other values on another paper size", shownOnce(trial, now.pages),
+                   shownOnce(trial, before.pages));
     }
 }
 
@@ -93,7 +95,8 @@ void noPageIsEmpty(Trial& trial) {
     trial.exported(Building(design, trial.tables()).whole(), qvEFTPortableDocFormat);
     const std::string boxes = boxesOfPdf(trial.folder.path("exported"));
     if (std::ranges::count(boxes, '\n') > 1 && boxes.find("0 0 0 0") != std::string::npos)
-        throw std::runtime_error("empty pages\n" + boxes);
+        throw std::runtime_error(
+            "the report has an empty page (a line for each page with the box around its contents)\n" + boxes);
 }
 
 // A report shows the same in whatever order a host has made it, even if the host has printed it before it was
@@ -116,11 +119,12 @@ void stepsMayComeInAnyOrder(Trial& trial) {
         }
         if (trial.below(4) == 0) trial.print(building.report);
     }
-    expectSameButCounts(trial.design, "steps in another order", trial.print(building.report), expected);
+    expectSameButCounts(trial.design, "a report that was made in another order differs from the usual one",
+                        trial.print(building.report), expected);
 }
 
 void changedReportsEqualNewOnes(Trial& trial) {
-    // Reports read the file `rows`, which is one of these, and `most` is the value of their parameter.
+    // Reports read one of these two files: `rows` is its path. `most` is the value of their parameter.
     const std::string ownRows = trial.folder.path("rows.db"), otherRows = trial.folder.path("others.db");
     std::string rows = ownRows;
     int most = 5;
@@ -158,7 +162,7 @@ void changedReportsEqualNewOnes(Trial& trial) {
     const auto change = [&](int number) {
         const auto& step = changed.steps[static_cast<std::size_t>(number)];
         if (step.isLasting) return;
-        trial.history += (undone.contains(number) ? "" : "no ") + step.name + "; ";
+        trial.history += (undone.contains(number) ? "repeat " : "undo ") + step.name + "; ";
         const bool isThere = undone.erase(number) > 0 || !undone.insert(number).second;
         step.set(isThere);
     };
@@ -172,13 +176,16 @@ void changedReportsEqualNewOnes(Trial& trial) {
         }
         const auto now = tryToPrint(changed.report), expected = tryToPrint(made.report);
         if (!now != !expected)
-            throw std::runtime_error(now ? "only a new report fails" : "only the changed report fails");
-        if (now) expectSameButCounts(trial.design, "as changed", *now, *expected);
+            throw std::runtime_error(now ? "a new report fails, but an equal one that was changed doesn't"
+                                         : "a changed report fails, but an equal new one doesn't");
+        if (now)
+            expectSameButCounts(trial.design, "a changed report differs from an equal new one", *now,
+                                *expected);
     }
     for (const int number : std::set(undone)) change(number);
-    expectBack("changed and back");
+    expectBack("a report differs after its changes were undone");
 
-    trial.history += "a group and back; ";
+    trial.history += "add and delete a group; ";
     const auto place = static_cast<short>(trial.below(trial.design.groups.size() + 1));
     // Takes a column that no other group has, because totals name a group by its column.
     const Word* by = &named(columns, "Customer");
@@ -186,7 +193,7 @@ void changedReportsEqualNewOnes(Trial& trial) {
     changed.report.AddGroup(place, by->formula, qvGCAnyValue, qvAscendingOrder);
     if (trial.below(2) == 0) print(changed.report);
     changed.report.DeleteGroup(static_cast<short>(place + 1));
-    expectBack("a group and back");
+    expectBack("a report differs after a group was added and deleted");
 
     if (trial.design.groups.size() > 1) {
         for (int time = 0; time < 2; ++time) {
@@ -198,10 +205,10 @@ void changedReportsEqualNewOnes(Trial& trial) {
             }
             changed.report.SwapGroups(1, 2);
         }
-        expectBack("groups swapped and back");
+        expectBack("a report differs after its groups were swapped twice");
     }
 
-    trial.history += "away; ";
+    trial.history += "move the database away; ";
     const Trial::Away away(trial);
     const int number = trial.below(changed.steps.size());
     if (changed.steps[static_cast<std::size_t>(number)].readsAnew) return;
@@ -212,7 +219,7 @@ void changedReportsEqualNewOnes(Trial& trial) {
         // The changed report may need the database, which is gone.
     }
     change(number);
-    expectBack("changed and back without the database");
+    expectBack("a report differs after a change was undone without the database");
 }
 
 void savedReportsShowTheSame(Trial& trial) {
@@ -220,11 +227,12 @@ void savedReportsShowTheSame(Trial& trial) {
     const Report empty = reopened(trial, report);
     const auto& expected = trial.expected();
     trial.print(report);
-    expectSame("saved without data", trial.print(empty), expected);
+    expectSame("a report differs after it was saved without data and reopened", trial.print(empty), expected);
     const Report full = reopened(trial, report);
     const Trial::Away away(trial);
-    expectSame("saved with data", trial.print(full), expected);
-    expectSame("saved again", trial.print(reopened(trial, full)), expected);
+    expectSame("a report differs after it was saved with data and reopened", trial.print(full), expected);
+    expectSame("a report differs after it was reopened, saved and reopened again",
+               trial.print(reopened(trial, full)), expected);
 }
 
 void pagesMayBeAskedForInAnyOrder(Trial& trial) {
@@ -252,8 +260,9 @@ void pagesMayBeAskedForInAnyOrder(Trial& trial) {
         const int number = trial.below(expected.size());
         const std::string text = textOf(pages[number + 1]);
         if (text != expected[static_cast<std::size_t>(number)])
-            throw std::runtime_error("a page out of turn\npage " + std::to_string(number + 1) + " is\n" +
-                                     text + "\nand not\n" + expected[static_cast<std::size_t>(number)]);
+            throw std::runtime_error("a page differs if pages are requested in another order\npage " +
+                                     std::to_string(number + 1) + " is\n" + text + "\ninstead of\n" +
+                                     expected[static_cast<std::size_t>(number)]);
     }
 }
 
@@ -263,18 +272,20 @@ void formatsHaveTheSameValues(Trial& trial) {
     const auto expectAll = [&](const char* what, const Values& values, const Values& shown) {
         Values missing;
         std::ranges::set_difference(values, shown, std::back_inserter(missing));
-        expectSame(what, {{0, missing}}, Figures());
+        if (!missing.empty()) throw std::runtime_error(what + ("\n" + written(missing)));
     };
     const Values values = valuesOfXml(xml, false);
-    expectSame("separated values",
+    expectSame("the CSV export differs from the XML export",
                {{0, valuesOfTable(trial.exported(report, qvEFTCommaSeparatedValues), ',')}}, {{0, values}});
     trial.exported(report, qvEFTExcel97);
-    expectAll("workbook", values, valuesOfWorkbook(trial.folder.path("exported")));
+    expectAll("the workbook lacks values of the XML export", values,
+              valuesOfWorkbook(trial.folder.path("exported")));
     std::string words;
     for (const auto& [place, texts] : trial.expected().pages)
         for (const std::string& text : texts) words += text.starts_with("picture") ? "" : text + " ";
     trial.exported(report, qvEFTPortableDocFormat);
-    expectAll("PDF", wordsOf(words), wordsOf(textOfPdf(trial.folder.path("exported"), "-raw")));
+    expectAll("the PDF export lacks words of the HTML export", wordsOf(words),
+              wordsOf(textOfPdf(trial.folder.path("exported"), "-raw")));
     if (trial.design.countsPages) return;
     // Tab-separated text is made from pages: it repeats some values, and has the names of cross-tab groups
     // only once.
@@ -284,7 +295,7 @@ void formatsHaveTheSameValues(Trial& trial) {
         inXml.erase(std::ranges::unique(inXml).begin(), inXml.end());
     std::erase_if(inXml,
                   [](const std::string& value) { return value.find("some words") != std::string::npos; });
-    expectAll("separated text", inXml, shown);
+    expectAll("tab-separated text lacks values of the XML export", inXml, shown);
 }
 
 // The rows that a host reads have a column for each figure of the details, with the same values.
@@ -313,7 +324,8 @@ void hostsGetTheSameRows(Trial& trial) {
     };
     const std::vector<Values> whole = read(count), inSteps = read(1 + trial.below(4));
     for (std::size_t i = 0; i < whole.size(); ++i)
-        expectSame("rows in steps", {{0, inSteps[i]}}, {{0, whole[i]}});
+        expectSame("rows differ if a host reads a few at a time instead of all at once", {{0, inSteps[i]}},
+                   {{0, whole[i]}});
     trial.design.forEachBand([&](const std::string& name, const Band& band, int, int number) {
         for (const Figure& figure : band.figures) {
             const auto shown = trial.expected().records.find(number++);
@@ -324,8 +336,9 @@ void hostsGetTheSameRows(Trial& trial) {
                 continue;
             const Values& expected = shown->second;
             if (std::ranges::find(whole, expected) == whole.end())
-                throw std::runtime_error("rows lack a column\nof " + written(figure) + ": " +
-                                         written(expected) + " in " + written(whole));
+                throw std::runtime_error("the rows that a host reads lack a column of the report\n" +
+                                         written(figure) + " has " + written(expected) +
+                                         ", but the columns are " + written(whole));
         }
     });
 }
@@ -359,35 +372,37 @@ void failuresAndCancelsLeaveNoTrace(Trial& trial) {
             const auto details = report.Sections().Item("D").format(cancel);
             trial.exported(report, qvEFTHTML40);
         }
-        expectSame("after a failure or cancel", trial.print(report), expected);
+        expectSame("a report differs after a run that failed or was cancelled", trial.print(report),
+                   expected);
         if (trial.below(2) == 0) report.DiscardSavedData();
     }
 }
 
 }  // namespace
 
-const std::vector<Law> laws{{"figures are those of SQL", figuresAreThoseOfSql},
-                            {"pages show what records have", pagesShowWhatRecordsHave},
-                            {"paper changes no figure", paperChangesNoFigure},
-                            {"no page is empty", noPageIsEmpty},
-                            {"steps may come in any order", stepsMayComeInAnyOrder, true},
-                            {"changed reports equal new ones", changedReportsEqualNewOnes, true},
-                            {"saved reports show the same", savedReportsShowTheSame},
-                            {"pages may be asked for in any order", pagesMayBeAskedForInAnyOrder, true},
-                            {"formats have the same values", formatsHaveTheSameValues},
-                            {"columns have their names", columnsHaveTheirNames},
-                            {"hosts get the same rows", hostsGetTheSameRows, true},
-                            {"the server groups as reports do", theServerGroupsAsReportsDo, true},
-                            {"groups open to their records", groupsOpenToTheirRecords, true},
-                            {"servers give the same figures", serversGiveTheSameFigures, true},
-                            {"each reader sees only their records", eachReaderSeesOnlyTheirRecords, true},
-                            {"tables show the rows of their owners", tablesShowTheRowsOfTheirOwners, true},
-                            {"other types select no other records", otherTypesSelectNoOtherRecords, true},
-                            {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true},
-                            {"pages name their first record", pagesNameTheirFirstRecord, true},
-                            {"page footers count all sections above", pageFootersCountAllSectionsAbove, true},
-                            {"undone changes restore heights", undoneChangesRestoreHeights, true},
-                            {"records do not overlap", recordsDoNotOverlap, true},
-                            {"looks keep lists readable", looksKeepListsReadable, true}};
+const std::vector<Law> laws{
+    {"figures equal the results of SQL", figuresAreThoseOfSql},
+    {"pages show the values of the XML export", pagesShowWhatRecordsHave},
+    {"the paper size changes no figure", paperChangesNoFigure},
+    {"no page is empty", noPageIsEmpty},
+    {"steps may come in any order", stepsMayComeInAnyOrder, true},
+    {"changed reports equal new ones", changedReportsEqualNewOnes, true},
+    {"saved reports show the same", savedReportsShowTheSame},
+    {"pages may be asked for in any order", pagesMayBeAskedForInAnyOrder, true},
+    {"all export formats have the same values", formatsHaveTheSameValues},
+    {"exported columns have the headings of the page", columnsHaveTheirNames},
+    {"hosts read the rows that reports show", hostsGetTheSameRows, true},
+    {"the server groups records as reports do", theServerGroupsAsReportsDo, true},
+    {"viewers who open a group see its records", groupsOpenToTheirRecords, true},
+    {"servers give the same figures", serversGiveTheSameFigures, true},
+    {"each reader sees only their records", eachReaderSeesOnlyTheirRecords, true},
+    {"tables show the rows of their owners", tablesShowTheRowsOfTheirOwners, true},
+    {"a column with another type selects no other records", otherTypesSelectNoOtherRecords, true},
+    {"failures and cancels leave no trace", failuresAndCancelsLeaveNoTrace, true},
+    {"page headers show the first record of the page", pagesNameTheirFirstRecord, true},
+    {"page footers count all sections above", pageFootersCountAllSectionsAbove, true},
+    {"undone changes restore heights", undoneChangesRestoreHeights, true},
+    {"records do not overlap", recordsDoNotOverlap, true},
+    {"looks keep lists readable", looksKeepListsReadable, true}};
 
 }  // namespace varnock::reports

@@ -113,7 +113,8 @@ void looksKeepListsReadable(Trial& trial) {
     report.ReportTitle("Sales in May").ReportFormatStyle(look).ReportTitle("Sales in September and October");
     const std::vector<Place> places = placesIn(report);
     const auto expect = [&](bool holds, const char* fault, const std::string& where) {
-        if (!holds) throw std::runtime_error(fault + ("\n" + where) + " in look " + std::to_string(look));
+        if (!holds)
+            throw std::runtime_error(fault + ("\n" + where) + " in ready-made look " + std::to_string(look));
     };
 
     const Values values = valuesOfXml(trial.exported(report, qvEFTXML), true);
@@ -121,12 +122,13 @@ void looksKeepListsReadable(Trial& trial) {
     const std::string text = textOfPdf(trial.folder.path("exported"), "-raw");
     for (const std::string& value : values) {
         for (const std::string& word : wordsOf(value))
-            expect(text.find(word) != std::string::npos, "a look loses words", word);
+            expect(text.find(word) != std::string::npos, "a ready-made look cuts off a word", word);
     }
     for (const Place& one : places) {
-        expect(one.left >= 0 && one.right <= 15120, "a look leaves the page", one.object.Name());
+        expect(one.left >= 0 && one.right <= 15120, "a ready-made look moves an object off the page",
+               one.object.Name());
         for (const Place& other : places)
-            expect(&one == &other || !one.covers(other), "a look puts one thing on another",
+            expect(&one == &other || !one.covers(other), "two objects overlap in a ready-made look",
                    one.object.Name() + " and " + other.object.Name());
     }
     for (const Place& one : before) {
@@ -134,23 +136,24 @@ void looksKeepListsReadable(Trial& trial) {
             const Place now{one.section, one.object}, otherNow{other.section, other.object};
             const bool areInOrder = one.sharesLine(other) && one.left < other.left;
             expect(!areInOrder || !now.sharesLine(otherNow) || now.left < otherNow.left,
-                   "a look changes the order", one.object.Name() + " and " + other.object.Name());
+                   "a ready-made look changes the order of two objects in a line",
+                   one.object.Name() + " and " + other.object.Name());
         }
     }
     for (const auto& [column, heading] : namesOnPaper(marks)) {
         const auto find = [&](const std::string& name) {
             return std::ranges::find_if(places, [&](const Place& place) { return place.isNamed(name); });
         };
-        // Doesn't find totals and subreports, which have other names. A heading may begin to the right of its
-        // values, because it may stand above their unit.
+        // Skips totals and subreports, because `find` doesn't know their names. A heading may begin further
+        // to the right than its values, because it may be above their unit.
         const auto value = find(column), name = find(heading);
         expect(value == places.end() || name == places.end() || name->left > value->left - 90,
-               "a look moves a heading from its values", heading);
+               "a heading begins to the left of its values in a ready-made look", heading);
     }
     report.ReportFormatStyle(look);
     for (const Place& one : places) {
         const Place now{one.section, one.object};
-        expect(std::abs(one.left - now.left) < 20, "columns move when a look is taken again",
+        expect(std::abs(one.left - now.left) < 20, "an object moves when a ready-made look is applied again",
                one.object.Name() + " from " + std::to_string(one.left) + " to " + std::to_string(now.left));
     }
 }

@@ -29,7 +29,7 @@ struct Source {
     std::function<std::string(const std::string& owner, bool isBesideReport)> placeOf;
     std::function<void(DatabaseTables, const std::string& table, const std::string& place)> add;
     std::vector<Way> logons, moves;
-    // Logs on to the server for all reports. None for files.
+    // Logs on to the server for all reports. Empty for files, which need no logon.
     std::function<void(const std::string& place)> logOnForAll;
 };
 
@@ -46,29 +46,29 @@ Source files(const Trial& trial) {
         const std::string file = trial.folder.path(fileOf(owner));
         if (!std::filesystem::exists(file)) runSqlite(file, rows);
     }
-    return {.placeOf =
-                [&trial](const std::string& owner, bool isBesideReport) {
-                    return isBesideReport ? fileOf(owner) : trial.folder.path(fileOf(owner));
-                },
-            .add = [](DatabaseTables to, auto& table, auto& file) { to.Add(file, table); },
-            .logons = {{"server", [](DatabaseTable to, auto& file) { to.SetLogOnInfo(file); }},
-                       {"database", [](DatabaseTable to, auto& file) { to.SetLogOnInfo("", file); }},
-                       {"text",
-                        [](DatabaseTable to, auto& file) {
-                            // Setting the text that a host has just read isn't a logon, so this uses another
-                            // call.
-                            const std::string text = "Data File=" + file;
-                            to.ConnectBufferString() == text ? to.SetLogOnInfo(file)
-                                                             : to.ConnectBufferString(text);
-                        }},
-                       {"property",
-                        [](DatabaseTable to, auto& file) {
-                            to.ConnectionProperties()["Data File"].as<ConnectionProperty>().Value(file);
-                        }}},
-            .moves = {{"location", [](DatabaseTable to, auto& file) { to.Location(file); }},
-                      {"table", [](DatabaseTable to, auto& file) {
-                           to.SetTableLocation(file, to.SubLocation(), "");
-                       }}}};
+    return {
+        .placeOf =
+            [&trial](const std::string& owner, bool isBesideReport) {
+                return isBesideReport ? fileOf(owner) : trial.folder.path(fileOf(owner));
+            },
+        .add = [](DatabaseTables to, auto& table, auto& file) { to.Add(file, table); },
+        .logons = {{"log on by server:", [](DatabaseTable to, auto& file) { to.SetLogOnInfo(file); }},
+                   {"log on by database:", [](DatabaseTable to, auto& file) { to.SetLogOnInfo("", file); }},
+                   {"log on by text:",
+                    [](DatabaseTable to, auto& file) {
+                        // Setting a connection text that the table already has isn't a logon, so this
+                        // case uses another call.
+                        const std::string text = "Data File=" + file;
+                        to.ConnectBufferString() == text ? to.SetLogOnInfo(file)
+                                                         : to.ConnectBufferString(text);
+                    }},
+                   {"log on by property:",
+                    [](DatabaseTable to, auto& file) {
+                        to.ConnectionProperties()["Data File"].as<ConnectionProperty>().Value(file);
+                    }}},
+        .moves = {{"move by location:", [](DatabaseTable to, auto& file) { to.Location(file); }},
+                  {"move by table location:",
+                   [](DatabaseTable to, auto& file) { to.SetTableLocation(file, to.SubLocation(), ""); }}}};
 }
 
 // Returns the users of a server, which Reports::SetUpTestSuite has created.
@@ -76,7 +76,7 @@ Source users(Trial& trial, const char* server, const char* database) {
     const auto textFor = [=](const std::string& user) {
         return std::string("DSN=") + server + ";UID=" + user + ";PWD=" + user;
     };
-    // A setting that logons may contain, and that doesn't change whose rows they read.
+    // A driver setting that only some logons contain. It doesn't affect which rows they read.
     const std::string setting = "BoolsAsChar=0";
     return {.placeOf = [](const std::string& owner, bool) { return owner; },
             .add =
@@ -88,11 +88,13 @@ Source users(Trial& trial, const char* server, const char* database) {
                     to.Add(table, omitted, omitted, omitted, "qvdb_odbc.dll", server, omitted, database, user,
                            user);
                 },
-            .logons = {{"server",
+            .logons = {{"log on by server:",
                         [=](DatabaseTable to, auto& user) { to.SetLogOnInfo(server, database, user, user); }},
-                       {"name", [](DatabaseTable to, auto& user) { to.SetLogOnInfo("", "", user, user); }},
-                       {"text", [=](DatabaseTable to, auto& user) { to.ConnectBufferString(textFor(user)); }},
-                       {"properties",
+                       {"log on by name:",
+                        [](DatabaseTable to, auto& user) { to.SetLogOnInfo("", "", user, user); }},
+                       {"log on by text:",
+                        [=](DatabaseTable to, auto& user) { to.ConnectBufferString(textFor(user)); }},
+                       {"log on by properties:",
                         [](DatabaseTable to, auto& user) {
                             const bool isOfText = to.ConnectBufferString().find("UID=") != std::string::npos;
                             for (const char* name : {isOfText ? "UID" : "UserId", "Password"})
@@ -110,8 +112,8 @@ bool meets(const Owners& some, const Owners& others) {
     return std::ranges::any_of(some, [&](const auto& one) { return others.contains(one); });
 }
 
-// A table, and the owners whose rows it may show. It has several if the law lets the report decide whether
-// the table follows another one.
+// A table, and the owners whose rows it may show. There are several if another table has got a new owner, and
+// this table may have followed it.
 struct Owned {
     int part;  // 0 for the main report, else the number of a subreport
     Owners atLastRun, now;
@@ -131,7 +133,7 @@ public:
     OwnedReport(Trial& trial, const Source& source) : trial_(trial), source_(source) {
         report_.ParameterFields().Add("Most", qvNumberField);
         const std::string designer = owners[trial.below(std::size(owners))];
-        trial.history += "all of " + designer + "; ";
+        trial.history += "all tables of " + designer + "; ";
         const int parts = 1 + trial.below(3);
         for (int part = 0; part < parts; ++part) {
             Report in = report_;
@@ -178,9 +180,11 @@ public:
             const Values values = found == shown.end() ? Values() : found->second;
             const Owners rows(values.begin(), values.end());
             if (rows.size() != 1 || !table.now.contains(*rows.begin()))
-                throw std::runtime_error("rows of others\nT" + std::to_string(number) + " of part " +
-                                         std::to_string(table.part) + " shows " + written(values) +
-                                         " and not " + written(Values(table.now.begin(), table.now.end())));
+                throw std::runtime_error(
+                    "a table shows the rows of another owner\nT" + std::to_string(number) + " in " +
+                    (table.part == 0 ? "the report" : "subreport " + nameOf(table.part)) +
+                    " shows the rows of " + written(values) + ", but may only show those of " +
+                    written(Values(table.now.begin(), table.now.end())));
             table = {.part = table.part, .atLastRun = rows, .now = rows, .isLent = table.isLent};
         }
     }
@@ -203,7 +207,7 @@ public:
     void logOnForAll() {
         if (!source_.logOnForAll) return logOn();
         forAll_ = owners[trial_.below(std::size(owners))];
-        trial_.history += "all reports to " + forAll_ + "; ";
+        trial_.history += "log on for all reports as " + forAll_ + "; ";
         source_.logOnForAll(forAll_);
         if (!hasRecordsOfFile_) lend();
     }
@@ -216,7 +220,7 @@ public:
             {"read the query", [&] { at.SQLQueryString(); }},
             {"ask for grouping", [&] { at.CanPerformGroupingOnServer(); }}};
         const auto& [name, way] = ways[trial_.below(std::size(ways))];
-        trial_.history += std::string(name) + " of part " + std::to_string(part) + "; ";
+        trial_.history += std::string(name) + " of " + (part == 0 ? "the report" : nameOf(part)) + "; ";
         way();
     }
 
@@ -262,7 +266,8 @@ private:
                 table.reaches(each) && !each.isGiven && (each.isLent || each.isWith(table));
             if (!isWhole_ && !mayFollow) continue;
             each.now.insert(owner);
-            // A table that has moved along may now share a logon with tables in its new place.
+            // A table that has followed another one to a new file may now share a logon with the tables
+            // there.
             each.isMoved = each.isMoved || &ways == &source_.moves;
         }
         table.now = {owner};
@@ -281,8 +286,8 @@ private:
 
 }  // namespace
 
-// A table that got a logon or moved since the last run shows the rows of its new owner. Any other table keeps
-// its owner, or follows a table that had the same owner at the last run.
+// After a logon or a move, a table shows the rows of its new owner. Other tables keep their owner, or follow
+// if they had the same owner at the last run.
 void tablesShowTheRowsOfTheirOwners(Trial& trial) {
     const int server = std::getenv("REPORT_SERVERS") ? trial.below(4) : 0;
     const Source source = server == 1   ? users(trial, "Shop", MariaDbServer::database)

@@ -38,8 +38,8 @@ Design withLowPages(Trial& trial) {
 
 }  // namespace
 
-// A page header shows the first record of its page, even if that record is there only because its last
-// section, which is empty, had no room on the page before.
+// A page header shows the first record of its page. This also applies to a record that is there only because
+// the empty section at its end had no room on the page before.
 void pagesNameTheirFirstRecord(Trial& trial) {
     // Leaves out sections that are hidden or continue from the page before, because the page wouldn't show
     // their record.
@@ -68,18 +68,19 @@ void pagesNameTheirFirstRecord(Trial& trial) {
         const std::string named = pages.until("<");
         if (!pages.skipTo("shown=", " id=\"page")) continue;
         if (const std::string record = pages.until("<"); record != named)
-            throw std::runtime_error("a page names another record\npage " + number + " names " + named +
-                                     " and begins with " + record);
+            throw std::runtime_error(
+                "a page header doesn't show the first record of its page\nthe header of page " + number +
+                " shows record " + named + ", but the page begins with " + record);
         areNamed = true;
     }
-    if (!areNamed) throw std::runtime_error("no page names a record");
+    if (!areNamed) throw std::runtime_error("no page header shows a record");
 }
 
-// A page footer has the number of sections above it, even if the empty section that counts them had no room
-// left.
+// A formula in an empty section counts the sections above it. The page footer must show the count of all
+// sections on the pages so far, even if the last empty section had no room on its page.
 void pageFootersCountAllSectionsAbove(Trial& trial) {
     Design design = withLowPages(trial);
-    // A new page would separate a section from the one that counts it.
+    // Removes page breaks, which could separate a section from the empty one that counts it.
     design.details.newPageAfter = false;
     for (Group& group : design.groups) group.footer.newPageAfter = false;
     const Report report = Building(design, trial.tables()).whole();
@@ -111,7 +112,8 @@ void pageFootersCountAllSectionsAbove(Trial& trial) {
         for (const char* const passed : {"above=", "total="}) {
             if (!pages.skipTo(passed, " id=\"page")) break;
             if (const std::string above = pages.until("<"); above != std::to_string(count))
-                throw std::runtime_error("page " + number + " knows " + passed + above + " of " +
+                throw std::runtime_error("a page footer shows a wrong count of the sections above it\npage " +
+                                         number + " shows " + passed + above + " instead of " +
                                          std::to_string(count));
         }
     }
@@ -155,7 +157,8 @@ void undoneChangesRestoreHeights(Trial& trial) {
         backs.erase(next);
     }
     if (const std::string now = heightsOf(report); now != before)
-        throw std::runtime_error("sections stay high\n" + now + "\nand not\n" + before);
+        throw std::runtime_error("sections have other heights after all changes were undone\n" + now +
+                                 "\ninstead of\n" + before);
 }
 
 // Records don't cover each other, whatever the size of their font.
@@ -182,13 +185,13 @@ void recordsDoNotOverlap(Trial& trial) {
                 const double shared = std::min(box[3], other[3]) - std::max(box[1], other[1]);
                 const bool isBelow = box[0] < other[2] && other[0] < box[2];
                 if (isBelow && shared > 0.3 * std::min(box[3] - box[1], other[3] - other[1]))
-                    throw std::runtime_error("a record covers another");
+                    throw std::runtime_error("two records overlap on a page");
             }
             words.push_back(box);
         }
         missing -= std::ssize(words);
     }
-    if (missing != 0) throw std::runtime_error("pages lack records");
+    if (missing != 0) throw std::runtime_error("the pages don't show each record exactly once");
 }
 
 }  // namespace varnock::reports

@@ -66,8 +66,8 @@ public:
         made.countsPages = oneIn(6);
         if (oneIn(12)) made.alert = selection();
         made.chance = 1 + below(1000);
-        // Only some groups can be in the table's order: joined and distinct rows come in any order, and rows
-        // outside a top N come group by group.
+        // Groups can follow the order of the table only if its rows are read in this order. Joined and
+        // distinct rows aren't, and neither are those outside a top N, which come group by group.
         bool hasOrder = !isJoined_ && !made.isDistinct;
         for (Group& group : made.groups) {
             group.isOriginal = hasOrder && !group.isDivided && oneIn(4);

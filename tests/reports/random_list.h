@@ -179,8 +179,7 @@ private:
             ++number;
             if (!hasLabel) marks_.push_back({.section = section, .text = "Total", .width = 600});
             if (!std::exchange(hasLabel, true) && room.left < 600) {
-                // There may be room for a figure beside the label, but it doesn't begin or end with the
-                // column.
+                // A figure may fit beside the label, but it isn't aligned with the column then.
                 if (room.width > 1500 && oneIn(3))
                     marks_.push_back(
                         {.section = section, .of = "N29", .total = "count", .left = 700, .width = 700});

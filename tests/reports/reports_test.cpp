@@ -34,7 +34,7 @@ void tryHere(const Design& design, Tried tried, const TempFolder& scratch,
             trial->begin();
             law.hold(*trial);
         } catch (const std::exception& error) {
-            fault = error.what() + (trial ? "\nafter: " + trial->history : "");
+            fault = error.what() + (trial ? "\nafter these steps: " + trial->history : "");
             trial.reset();
         }
         tell(fault);
@@ -68,8 +68,9 @@ std::vector<std::string> faultsOf(const Design& design, Tried tried) {
     std::istringstream told(scratch.read("faults"));
     for (std::string fault; std::getline(told, fault, '\0');) faults.push_back(fault);
     if (faults.size() < tried.size()) {
-        faults.push_back(
-            WTERMSIG(status) == SIGALRM ? "hangs" : "crashes by signal " + std::to_string(WTERMSIG(status)));
+        faults.push_back(WTERMSIG(status) == SIGALRM
+                             ? "the test hangs"
+                             : "the test crashes with signal " + std::to_string(WTERMSIG(status)));
         if (faults.size() < tried.size())
             std::ranges::copy(faultsOf(design, tried.subspan(faults.size())), std::back_inserter(faults));
     }
@@ -110,7 +111,7 @@ void expectLaws(const Design& design) {
 // Checks only the names of columns, because most other laws ignore the list and would try the same report
 // again.
 void expectList(const Design& design) {
-    const Law law{"columns have their names", columnsHaveTheirNames};
+    const Law law{"exported columns have the headings of the page", columnsHaveTheirNames};
     EXPECT_EQ(faultsOf(design, {&law, 1}).front(), "") << written(design);
 }
 

@@ -39,20 +39,22 @@ Trial::Print Trial::print(Report what) {
     return print;
 }
 
-void expectSame(const char* what, const Figures& shown, const Figures& expected) {
+void expectSame(const std::string& what, const Figures& shown, const Figures& expected) {
     for (int number = alertNumber; number < 130; ++number) {
         const auto valuesIn = [&](const Figures& figures) {
             const auto found = figures.find(number);
             return found == figures.end() ? std::vector<std::string>() : found->second;
         };
         if (valuesIn(shown) != valuesIn(expected))
-            throw std::runtime_error(what + std::string(number == alertNumber ? ": alert" : "") + "\nF" +
-                                     std::to_string(number) + " is  " + written(valuesIn(shown)) +
-                                     "\nand not " + written(valuesIn(expected)));
+            throw std::runtime_error(
+                what +
+                (number == alertNumber ? " (number of alerts)\n"
+                                       : "\nfigure F" + std::to_string(number) + " shows\n") +
+                written(valuesIn(shown)) + "\ninstead of\n" + written(valuesIn(expected)));
     }
 }
 
-void expectSame(const char* what, const Trial::Print& shown, const Trial::Print& expected) {
+void expectSame(const std::string& what, const Trial::Print& shown, const Trial::Print& expected) {
     expectSame(what, shown.records, expected.records);
     expectSame(what, shown.pages, expected.pages);
 }
@@ -80,7 +82,7 @@ Figures withoutCounts(const Design& design, Figures figures) {
     return figures;
 }
 
-void expectSameButCounts(const Design& design, const char* what, const Trial::Print& shown,
+void expectSameButCounts(const Design& design, const std::string& what, const Trial::Print& shown,
                          const Trial::Print& expected) {
     expectSame(what, withoutCounts(design, shown.records), withoutCounts(design, expected.records));
     expectSame(what, withoutCounts(design, shown.pages), withoutCounts(design, expected.pages));

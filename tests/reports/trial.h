@@ -22,7 +22,7 @@ public:
 
     AddTable tables() const;
     host::Report report() const;  // makes it by the calls of a host
-    // A guard that removes the database as long as it exists.
+    // Moves the database away until this object is destroyed.
     class Away {
     public:
         explicit Away(const Trial& trial) : file_(trial.folder.path("rows.db")) {
@@ -60,11 +60,12 @@ private:
     std::optional<Print> expected_;
 };
 
-void expectSame(const char* what, const Figures& shown, const Figures& expected);
-void expectSame(const char* what, const Trial::Print& shown, const Trial::Print& expected);
+// Throws an error if the figures differ. `what` says between which two things, and begins the message.
+void expectSame(const std::string& what, const Figures& shown, const Figures& expected);
+void expectSame(const std::string& what, const Trial::Print& shown, const Trial::Print& expected);
 // Removes the figures that depend on the order of reading.
 Figures withoutCounts(const Design& design, Figures figures);
-void expectSameButCounts(const Design& design, const char* what, const Trial::Print& shown,
+void expectSameButCounts(const Design& design, const std::string& what, const Trial::Print& shown,
                          const Trial::Print& expected);
 
 host::Report reopened(const Trial& trial, host::Report what);
