@@ -136,8 +136,8 @@ TEST(ChartAdapter, SettingsComeBackFromTheGraph) {
         SCOPED_TRACE(type.subtype);
         SalesChart sales(type);
         RDChartStyle& style = sales.style;
-        // Gives the style the fonts as the graph returns them: the graph knows only two weights and no
-        // character set 0, so other fonts would differ afterwards.
+        // Replaces the style's fonts by those that the graph returns. The graph knows only two weights and no
+        // character set 0, so the comparison below would fail with other fonts.
         sales.adapter.readFonts(style);
         RDChartStyle found;
         sales.adapter.readFonts(found);
@@ -169,7 +169,7 @@ TEST(ChartAdapter, SettingsComeBackFromTheGraph) {
     }
 }
 
-// The axis of a schedule (a Gantt chart) shows days, so the format for thousands mustn't stay there.
+// The axis of a schedule (a Gantt chart) shows days, so it must not keep the number format for thousands.
 TEST(ChartAdapter, AnAxisWithAnAutomaticRangeGetsItsOwnFormatBack) {
     for (const ChartType type :
          {plainBars, ChartType{ChartFamily::riser3D, 51}, ChartType{ChartFamily::gantt, 130}}) {
@@ -381,7 +381,7 @@ TEST(ChartAdapter, WithoutEngineOrChartNothingHappens) {
     EXPECT_TRUE(adapter.drawToMetafile(*createScreenContext(), SalesChart::dots));
 }
 
-TEST(ChartTypes, SuitSomeData) {
+TEST(ChartTypes, NeedTheRightNumberOfGroupsAndTotals) {
     struct Case {
         ChartType type;
         LONG conditions, summaries;

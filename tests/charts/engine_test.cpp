@@ -159,7 +159,7 @@ TEST(ChartEngine, SeveralPiesAreEquallyLargeOrAsTheirTotalsAreWhateverTextsTheyH
     }
 }
 
-TEST(ChartEngine, TextsThatWouldNotHelpAreLeftOutAndThoseThatAreNeededHaveRoom) {
+TEST(ChartEngine, UselessTextsAreLeftOutAndUsefulOnesHaveRoom) {
     const auto has = [](EngineGraph& chart, Element element) {
         Node node;
         chart.picture();
@@ -213,7 +213,7 @@ TEST(ChartEngine, LegendsWithoutRoomForAllSeriesNameTheLargest) {
     EXPECT_TRUE(isNamed(29) && !isNamed(28));
 }
 
-TEST(ChartEngine, NamesOfOneWordKeepNoRoomForFurtherLinesAndAreWholeWhereTheChartIsHighEnough) {
+TEST(ChartEngine, NamesOfOneWordAreWholeIfTheChartIsHighEnough) {
     for (LONG height : {1500, 2000, 2500, 3600}) {
         EngineGraph chart({2, 8});
         chart.set(attribute::chartSize, {5000, height});

@@ -193,7 +193,7 @@ TEST(ChartFigures, EveryPieceOfALineIsDrawnUpToTheEndOfTheAxis) {
     EXPECT_EQ(cut.objectAt({middleOf(first).x + line.width() / 2, line.top}), object::frame);
 }
 
-TEST(ChartFigures, LeaveALineItsHeightAndStandBelowItsLowPoints) {
+TEST(ChartFigures, DoNotFlattenALineAndAreBelowItsLowPoints) {
     LabelledChart prices({3, 0}, {{103, 101, 104, 106, 102, 105}});
     prices.drawn();
     const RECT frame = *prices.placeOf({object::frame}), line = *prices.placeOf({object::dataLine, 0});
@@ -247,7 +247,7 @@ TEST(ChartMarks, ThirtyFourSeriesHaveAColourEachAndKeepGivenOnes) {
     EXPECT_EQ(coloursOf(bars).size(), 33u);
 }
 
-TEST(ChartMarks, ShortNamesAreSlantedWhereThatShowsAllAndYearsStayLevel) {
+TEST(ChartMarks, ShortNamesAreSlantedIfAllFitButYearsAreNot) {
     const auto shownOf = [](std::initializer_list<const char16_t*> names) {
         LabelledChart chart({2, 8}, {Table::value_type(names.size(), 5)}, {2880, 1800}, 0);
         for (short group = 0; const char16_t* name : names) SetGraphGroupsLabel(chart.graph, group++, name);
@@ -266,7 +266,7 @@ TEST(ChartMarks, ShortNamesAreSlantedWhereThatShowsAllAndYearsStayLevel) {
               11);
 }
 
-TEST(ChartMarks, TheLargestHasItsNameWhereNotAllHaveRoom) {
+TEST(ChartMarks, TheLargestBarHasItsNameIfNotAllNamesFit) {
     for (const short isUpright : {0, 1}) {
         for (const short largest : {50, 51, 52}) {
             Table::value_type amounts(53, 5);

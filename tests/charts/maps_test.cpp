@@ -555,7 +555,7 @@ TEST(MapStyles, KeepTheSettingsOfTheirThemeAndRefuseAnother) {
         EXPECT_TRUE(static_cast<MapSettings&>(read) == settings[kind]) << kind;
     }
 
-    // Refuses an older file's style that has pies, but continues with the record of ranges.
+    // Refuses a style whose first record names pies, but whose second record has the settings for ranges.
     TslvStream stream = memoryStream();
     ASSERT_EQ(saveFields(stream,
                          [](RecordFields& record) {
@@ -595,7 +595,8 @@ TEST(MapThreads, TwoDrawWhileAThirdOpensAndClosesReports) {
     setPerThreadMode(true);
     { const std::jthread first(drawReports, 2, 10), second(drawReports, 2, 10), third(drawReports, 8, 1); }
     setPerThreadMode(false);
-    // Closing the last report has ended the former dispatcher and its worker thread, so this is a new one.
+    // Closing the last report has ended its dispatcher and worker thread, so this call starts a new
+    // dispatcher, which has no other user.
     EXPECT_EQ(getMapJobDispatcher().use_count(), 1);
 }
 

@@ -45,7 +45,8 @@ TEST_F(Logon, OneLogonServesAllReportsUntilItEnds) {
     first->database().closeIdleConnections(false);
     EXPECT_EQ(second->rows({u"t.n"}), "7\n");
 
-    // A report with a wrong password can't use the logon, and no report can if the host keeps logons apart.
+    // A report with a wrong password must not use the logon of another report. If the host keeps logons
+    // apart, no report may.
     const auto third = DatabaseReport::open(path);
     ASSERT_EQ(third->database().setTableLogOnInfo(0, postgresLogon("guess").info), errors::none);
     EXPECT_THAT(third->rows({u"t.n"}),
@@ -132,7 +133,7 @@ TEST_F(Logon, ForOneTableAppliesToTheReportUntilAnotherHasItsOwn) {
     EXPECT_EQ(rowsAfter(1, usual), "70|8\n");
     EXPECT_EQ(rowsAfter(0, usual), "7|8\n");
 
-    // Two equal logons are saved as one, so a change applies to both tables again.
+    // The file contains two equal logons as one, so a change applies to both tables again.
     document = DatabaseReport::open(saveAndForget());
     EXPECT_EQ(rowsAfter(0, other), "70|80\n");
 }

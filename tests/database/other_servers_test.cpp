@@ -42,8 +42,8 @@ protected:
     const MariaDbServer& server = sharedMariaDbServer();
 };
 
-// If a cancel came between two requests to the server, the driver's own function for it would free the rows
-// that are being read.
+// The library must not cancel with the driver's own function: between two requests to the server, this
+// function would free the rows that are being read.
 TEST_F(MariaDbTest, AQueryCanBeCancelledAtAnyStep) {
     run("CREATE TABLE orders AS SELECT seq AS n FROM seq_1_to_6000; CREATE VIEW slow AS SELECT SLEEP(20) AS "
         "n;");
@@ -260,7 +260,7 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
         };
         EXPECT_EQ(document->rows({name + u".id"}, setParameter), one.rows);
     }
-    // The text before the value gets its own closing quote, which the backslash would escape.
+    // The library closes the text in front of the parameter with a quote, which the backslash would escape.
     EXPECT_NE(document->addCommand(u"open", u"SELECT id FROM t WHERE region = 'b\\{?P}'"), errors::none);
     EXPECT_THAT(lastErrorText(), HasSubstr("isn't closed"));
     // A host may set the SQL text that it is shown, so it must give the same rows.

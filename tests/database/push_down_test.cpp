@@ -433,8 +433,8 @@ TEST_P(PushDownInTheZoneOfJava, ShowsAndSelectsWhatJavaHasWritten) {
             expectSameSelection(selection);
         EXPECT_EQ(select(u"{people.born} = Date(1985, 6, 1)").byDatabase, "0\n5\n") << zone;
     }
-    // Each of these numbers could be milliseconds near 1970 or seconds of another time. The right reading is
-    // the one that gives the beginning of a day.
+    // Each of these numbers can be a time near 1970 in milliseconds, or another time in seconds. The right
+    // reading is the one that gives the beginning of a day.
     setZone("Europe/Berlin");
     run("DELETE FROM people; INSERT INTO people (born) VALUES (-6742800000), (-3600000), (2674800000), "
         "(1717200000);");

@@ -450,7 +450,7 @@ TEST_P(Reading, CalculatedColumnsOfACommandAreNumbersEvenWithoutRows) {
     EXPECT_EQ(document->rows({u"worked.hours", u"worked.state"}), "8 h|done\n");
 }
 
-TEST_F(DatabaseTest, CodesThatFollowNumbersStayUnchanged) {
+TEST_F(DatabaseTest, CodesKeepTheirLeadingZerosInAColumnWithNumbers) {
     const std::pair<const char*, const char*> columns[] = {
         {"(80331), ('01067')", "80331\n01067\n"},
         {"(2), ('0.5'), ('-0.5'), ('0')", "2\n0.5\n-0.5\n0\n"},
@@ -493,7 +493,7 @@ TEST_F(DatabaseTest, ColumnsThatMostlyContainWordsAreTexts) {
     }
 }
 
-TEST_P(Reading, NoNameOrValueChangesWhatAStatementDoes) {
+TEST_P(Reading, NamesAndValuesCannotInjectSql) {
     run(R"(CREATE TABLE "t"";--x" ("a"" FROM t; --?" text); INSERT INTO "t"";--x" VALUES ('x'' OR ''1''=''1'), ('b\'), ('c');)");
     add(u"t\";--x");
     const CString column = u"a\" FROM t; --?";
@@ -606,8 +606,8 @@ TEST_F(DatabaseTest, DistinctRecordsDifferByCaseEvenIfTheirColumnIgnoresIt) {
     const auto distinct = [](QEQueryBuilder& query) { return query.setDistinct(true); };
     EXPECT_EQ(document->rows({u"t.name", u"t.n"}, distinct), "al|1\nAl|1\nAL|1\n");
 
-    // A program with a collation of its own has written this file. Newer shells protect the table that
-    // describes all tables.
+    // Gives the column a collation that only another program knows, as some files have it. Newer versions of
+    // sqlite3 allow this change to the list of tables only with "defensive off".
     runSqlite(folder.path("other.db"),
               ".dbconfig defensive off\n"
               "CREATE TABLE u (name TEXT COLLATE NOCASE); INSERT INTO u VALUES ('al'), ('Al'), ('al');"

@@ -185,7 +185,7 @@ TEST(SqlClauses, AHostsTablesFollowANewAlias) {
          u"Buyer.Lines l, (\"Buyer\".\"Buyer\" AS \"New\" JOIN Buyer.a ON l.x=\"New\".x)"},
         {u"(SELECT \"a\" \"Buyer\" FROM (\"Buyer\")) \"Buyer\"",
          u"(SELECT \"a\" \"Buyer\" FROM (\"Buyer\")) \"New\""},
-        // The clause gives the table no alias, so a new alias in the report doesn't change it.
+        // Here the table has its own name and no alias, so a new alias in the report changes nothing.
         {u"ONLY \"Buyer\" JOIN x ON x.a=Buyer.a", u"ONLY \"Buyer\" JOIN x ON x.a=Buyer.a"}};
     for (const auto& [text, renamed] : cases)
         EXPECT_EQ(renameTableInFromClause(text, u"Buyer", u"New", [] { return u"<new>"; }), renamed);

@@ -218,8 +218,8 @@ TEST_P(Verifying, AHostsRowsReplaceATableEvenInSubreports) {
     EXPECT_EQ(document->rows({u"orders.who", u"lines.n", u"lines.when"}), "Al|0.57|1899-12-29 06:00:00\n");
     EXPECT_EQ(subreport->rows({u"lines.n"}), "0.57\n\n");
 
-    // Only the fields are saved, not the host's rows. If later rows have no field's name, their columns are
-    // taken by position.
+    // The file contains only the fields of the host's rows. If no column of later rows has the name of a
+    // field, the fields take the columns by position.
     ASSERT_TRUE(document->doSaveCopy(folder.text("again.rpt"), false, 0)) << lastErrorText();
     const auto again = DatabaseReport::open(folder.text("again.rpt"));
     EXPECT_THAT(again->rows({u"lines.n"}), testing::HasSubstr("SetDataSource"));

@@ -316,7 +316,7 @@ TEST_F(OlapGrids, KeepWhatAnotherProgramHasSavedForOneSlice) {
     stream.setDocument(sales.data().document.get());
     DSObjectInstance& instance = *firstInstance();
     ASSERT_EQ(instance.load(stream), errors::none);
-    // Sets the original key again, because data sources have numbers only in files.
+    // Loading has given the source a number that only files use, so this sets the original key again.
     const_cast<DSObjectInstanceKey&>(instance.key()) = key;
 
     sales.data().saveWithData();

@@ -164,7 +164,8 @@ TEST(PageFormats, ShowTheWordsOfThePdf) {
         } else {
             EXPECT_EQ(wordsOf(tabSeparated), wordsOf(plain));
         }
-        // The PDF's reader has its own view of mixed directions, clipped texts and repeated headings.
+        // Skips designs with mixed writing directions, clipped texts or repeated headings, which the PDF's
+        // reader shows in its own way.
         if (design.apply == designs::memos || design.apply == designs::samples ||
             design.apply == designs::crossTab)
             continue;

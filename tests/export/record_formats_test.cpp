@@ -22,7 +22,7 @@ void showOrders(ExportedSales& sales, std::initializer_list<const char16_t*> nam
                        designs::column(static_cast<LONG>(sales.details().objects().size())));
 }
 
-TEST(SeparatedValues, EqualTheQueryWithGroupRowsAtTheBreaks) {
+TEST(SeparatedValues, EqualTheResultsOfSqlWithARowForEachHeaderAndFooter) {
     ExportedSales sales(200, 1);
     sales.query("UPDATE Orders SET City = 'Köln, \"Süd\"' || char(10) || 'below' WHERE Id % 5 = 0");
     sales.addText(u"Title", sales.header(0), designs::column(0));
@@ -94,7 +94,7 @@ TEST(RecordExports, RunTheFormulasOfSuppressedAreas) {
     }
 }
 
-TEST(RecordExports, SetVariablesWherePagesDo) {
+TEST(RecordExports, ChangeVariablesAsPagesDo) {
     const CString count = u"WhilePrintingRecords; NumberVar count";
     const auto begin = [&](ExportedSales& sales) {
         sales.addField(sales.addFormula(u"Begin", count + u" := 10"), sales.pageHeader(), designs::column(0));
@@ -323,8 +323,8 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
         "||A|B|Total\nEast|A|4|0|4\nEast|Total|4|0|4\nNorth|A|3|0|3\nNorth|B|0|7|7\nNorth|Total|3|7|10\n"
         "Total||7|7|14\n");
 
-    // The innermost group keeps its labels even if they are suppressed, and its column also shows the labels
-    // of totals.
+    // Suppressing the labels removes the column of the outer group. The innermost group keeps its labels,
+    // because its column also shows the labels of totals.
     for (const WORD group : {1, 2}) {
         auto& of = static_cast<RDCrossTabGroup&>(*grid.getEntry(GridAxis::rows, group));
         RDGroupOptions options = of.groupOptions();
@@ -485,7 +485,7 @@ TEST(RecordExports, CutLongTextsOnlyWhereTheFormatDoes) {
                             "import xlrd\nprint(xlrd.open_workbook(path).sheets()[0].cell_value(0, 0)[-2:])"),
                   "~…\n");
     }
-    // A formula can't return more than the longest string, so it cuts the rest.
+    // Formulas can't return texts of this length, so the second column is cut.
     sales.addField(sales.addFormula(u"Trimmed", u"Trim({Orders.Note})"), sales.details(), designs::column(1));
     EXPECT_EQ(std::ranges::count(sales.textAs(commaSeparatedValues), '~'), 200000 + 65534);
 }

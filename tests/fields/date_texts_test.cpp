@@ -49,7 +49,7 @@ TEST(DateTexts, FollowTheirFormat) {
     EXPECT_EQ(text, u"before");
 }
 
-TEST(DateTexts, HaveTheFormOfTheMonthThatGoesWithADay) {
+TEST(DateTexts, UseTheGrammaticalFormOfTheMonthBesideADay) {
     RDDateFieldFormatInstance format;
     format.monthType = MonthType::longMonth;
     format.dateOrder = DateOrder::dayMonthYear;

@@ -123,8 +123,8 @@ TEST_F(DefaultFormats, KnowThePatternsOfAmounts) {
         const RDDefaultFieldFormats defaults;
         EXPECT_EQ(describe(defaults.systemFormat().currency()).substr(1, 3), options) << narrow(pattern);
     }
-    // Without a decimal symbol, numbers get a point. Groups other than of three digits aren't supported, so
-    // numbers then have no groups.
+    // If the locale has no decimal symbol, numbers are written with a point. Thousands separators are left
+    // out if a locale doesn't form groups of three digits.
     setUserLocaleItem(locale_item::decimalSymbol, u"");
     setUserLocaleItem(locale_item::grouping, u"3;2;0");
     EXPECT_EQ(describe(RDDefaultFieldFormats().systemFormat().number()), "21010|,|.|");

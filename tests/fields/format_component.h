@@ -66,7 +66,7 @@ protected:
     }
 };
 
-// Defines a property of a stand-in, which records its calls.
+// Defines the getter and the setter of a property, which record their calls.
 #define PROPERTY(Type, Name)                  \
     HRESULT get_##Name(Type* out) override {  \
         return this->give(#Name, out);        \

@@ -37,8 +37,8 @@ TEST_F(FormatExchange, GivesAWholeFieldFormatPartByPart) {
     format.string().lineSpacing = 0x18000;
     format.string().maximumLines = 5;
     ASSERT_EQ(format.exportToObject(*outsideField), S_OK);
-    // A format with both dates and times is exported without these parts, because the component would take
-    // the value for only a date or only a time.
+    // A format with both dates and times is exported without its separate date and time formats. With one of
+    // these, the component would take the value for only a date or only a time.
     EXPECT_EQ(outsideField->calls,
               "Common=object Boolean=object Number=object DateTime=object String=object ");
     EXPECT_EQ(
@@ -125,7 +125,8 @@ TEST_F(FormatExchange, GivesObjectFormatsWithTheirFormulas) {
     ASSERT_EQ(back.evaluateConditions(&records, {}, result), errors::none);
     EXPECT_EQ(result->horAlignment, QVAlignment::right);
 
-    // If the component refuses an alignment, it gets the default one. Any other refusal ends the exchange.
+    // If the component refuses an alignment, the export sets the default one instead. Any other refusal ends
+    // the export.
     outsideObject->calls.clear();
     outsideObject->refused = {"HorAlignment"};
     EXPECT_EQ(format.writeToComponent(outsideObject.get()), E_ACCESSDENIED);

@@ -11,7 +11,7 @@ namespace {
 class ObjectFormat : public FormulaTest {
 protected:
     RDFormulaFieldDefinition& makeFormula(ConditionId id, const CString& formulaText) {
-        constexpr LONG anyNumber = 24;  // files have this attribute for the rotation's formula
+        constexpr LONG anyNumber = 24;  // the code that files have for a formula of the rotation
         const LONG attribute = id == ConditionId::rotation ? anyNumber : describeCondition(id).attributeCode;
         RDFormulaFieldDefinition* formula = nullptr;
         EXPECT_EQ(fields().createFormulaField({}, formula, FormulaKind::condition, attribute,

@@ -858,8 +858,8 @@ TEST(Pages, HaveArabicAmountsAlikeInFieldsAndTexts) {
     setUserLocale("en-US");
 }
 
-// A formula that hides a section or text on later pages hides only what begins there, not the rest of a text
-// from the first page.
+// If a formula hides a section or text from the second page on, the rest of a text from the first page must
+// still be shown.
 TEST(Pages, ContinueATextWithoutLosingACharacter) {
     CString whole;
     for (int copy = 0; copy < 20; ++copy) whole += designs::mixedScripts;
@@ -926,7 +926,7 @@ public:
     std::string events;
 };
 
-TEST(Pages, FollowWhatAHostDoesInItsEvents) {
+TEST(Pages, ApplyTheChangesThatAHostMakesInEvents) {
     ShortPages<ListeningDocument> report;
     EXPECT_EQ(report.shown(), "A 1 3 B 5 / 7 C 9 11");
     EXPECT_EQ(report.data().document->events, "(1)(2)");
@@ -953,7 +953,7 @@ private:
     LONG page_ = 0;
 };
 
-TEST(Pages, FollowAHostInEveryPieceOfASection) {
+TEST(Pages, ApplyTheChangesOfAHostToEveryPartOfADividedSection) {
     PagedSales<PaintingDocument> sales(1);
     sales.setContentSize({6000, 5 * rowHeight});
     sales.addField(sales.addFormula(u"Long", u"ReplicateString('words ', 200)"), sales.details(), column(0))

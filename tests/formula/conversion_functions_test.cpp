@@ -91,7 +91,7 @@ TEST_F(Conversions, ReadMomentsAsTheUserWritesThem) {
     setUserLocale("en-US");
 }
 
-TEST_F(Conversions, WriteMonthsInTheFormThatGoesWithADay) {
+TEST_F(Conversions, UseTheGrammaticalFormOfTheMonthBesideADay) {
     setSystemLocale("pl-PL");
     EXPECT_EQ(valueOf(u"ToText (CDate (2005, 3, 17), \"d MMMM yyyy\")"), text(u"17 marca 2005"));
     EXPECT_EQ(valueOf(u"ToText (CDate (2005, 3, 7), \"dd MMMM\")"), text(u"07 marca"));

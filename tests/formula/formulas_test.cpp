@@ -127,8 +127,8 @@ TEST_F(Formulas, KeepTheSummariesThatTheyName) {
     ASSERT_EQ(formula.getUsedFieldCount(), 1u);
     EXPECT_EQ(formula.getUsedField(0)->getFormulaForm(), u"Count ({Orders.Name})");
 
-    // Callers other than formulas can look up a summary by its name, too. It is created then, and exists as
-    // long as somebody refers to it.
+    // Other code than formulas can also look up a summary by its name. This creates the summary, which exists
+    // as long as somebody refers to it.
     FieldReference found;
     ASSERT_EQ(environment().compiler().findField(u"Maximum ({Orders.Amount})", found), errors::none);
     EXPECT_EQ(found->getFormulaForm(), u"Maximum ({Orders.Amount})");
@@ -412,7 +412,7 @@ TEST_F(Formulas, ShowTheValuesThatTheyUsedWhenTheyFail) {
     EXPECT_EQ(formula.compile(), errors::none);
     EXPECT_EQ(formula.evaluate(&records), ErrorNumber{29319});
     EXPECT_THAT(itemsOfError(), testing::StartsWith("{Orders.Amount}=5;t=<null>;"));
-    // After a formula has got a new text, its errors must not show fields of the old one.
+    // After the text of a formula has changed, its errors must not show fields of the old text.
     formula.setFormulaText(u"7 / 0", QVFormulaSyntax::varnock);
     EXPECT_EQ(formula.compile(), ErrorNumber{29314});
     EXPECT_EQ(itemsOfError(), "");
@@ -428,8 +428,8 @@ TEST_F(Formulas, AreEditedTogetherWithTheirVariables) {
     EXPECT_EQ(formula.evaluate(&records), errors::none);
     EXPECT_EQ(formula.result(), text(u"a"));
 
-    // The formula Below loses its last user, and so gives up the variable, just when this formula begins to
-    // use it.
+    // The formula `Below` loses its last user, and so gives up the variable `y`, just when `formula` begins
+    // to use this variable.
     RDFormulaFieldDefinition* below = nullptr;
     ASSERT_EQ(fields().createFormulaField(u"Below", below), errors::none);
     below->setFormulaText(u"numberVar y := 1; y", QVFormulaSyntax::varnock);

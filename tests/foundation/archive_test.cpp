@@ -161,7 +161,8 @@ TEST_F(Archive, RefusesInvalidGraphs) {
 
     Bytes deep = start;
     for (int i = 0; i < 100000; ++i) deep = std::move(deep) + sibling;
-    EXPECT_EQ(loadNode(deep).value(), archiveError(Cause::generic)) << "nested without end";
+    EXPECT_EQ(loadNode(deep).value(), archiveError(Cause::generic))
+        << "objects that are nested too deeply must give an error";
 }
 
 TEST_F(Archive, ThrowsForErrorsThatWereOnlyReturned) {
@@ -211,7 +212,7 @@ TEST_F(Archive, KeepsObjectsUntilTheyHaveAnOwner) {
     EXPECT_FALSE(in.giveObject(taken.get(), ObjectOwner::counted));
     taken.reset();
     EXPECT_EQ(in.ReadObject(nullptr), kept);
-    EXPECT_THROW(in.ReadObject(nullptr), CArchiveException) << "the object is gone";
+    EXPECT_THROW(in.ReadObject(nullptr), CArchiveException) << "a deleted object can't be read again";
     const auto orphans = in.takeOrphans();
     ASSERT_EQ(orphans.size(), 1u);
     EXPECT_EQ(orphans[0].get(), kept);

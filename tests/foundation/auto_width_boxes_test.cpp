@@ -44,7 +44,7 @@ TEST(AutoWidthBoxes, makeRoomForAScrollBar) {
     combo.onListClosed = [&] { ++closed; };
     for (int round = 1; round <= 2; ++round) {
         EXPECT_EQ(combo.placeList(high, 20), moved);
-        EXPECT_EQ(combo.placeList(moved, 20), moved) << "once while it is open";
+        EXPECT_EQ(combo.placeList(moved, 20), moved) << "an open list must be moved only once";
         combo.listClosed();
         EXPECT_EQ(closed, round);
     }

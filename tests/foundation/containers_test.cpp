@@ -106,7 +106,7 @@ TEST(SortedStringMaps, KeepTheCallersOrder) {
     EXPECT_EQ(keys(), "bacd");
     map.setAt(u"b", std::make_unique<Numbered>(7));
     EXPECT_EQ(keys(), "acbd");
-    EXPECT_EQ(log, std::vector<int>{3}) << "the value that was replaced is gone";
+    EXPECT_EQ(log, std::vector<int>{3}) << "the replaced value must be deleted";
     EXPECT_EQ(map.removeKey(u"a")->number, 5);
     EXPECT_EQ(keys(), "cbd");
 }

@@ -22,7 +22,7 @@ TEST(DayNumbers, EveryDayHasOneNumber) {
     }
 }
 
-TEST(DayNumbers, KnownAndMissingDays) {
+TEST(DayNumbers, AreRightForKnownDaysAndMissingForInvalidOnes) {
     struct Case {
         LONG year, month, day, number;
     };
@@ -105,7 +105,7 @@ TEST(DatePeriods, ComparisonAgreesWithTheBounds) {
     EXPECT_EQ(first, -1);
 }
 
-TEST(DatePeriods, TimesAndBothTogether) {
+TEST(DatePeriods, TimesAndDateTimesHavePeriodsToo) {
     LONG first, last;
     getTimeRangeBounds(makeTimeSeconds(13, 45, 10), TimePeriod::halfDay, first, last);
     EXPECT_EQ(first, 43200);

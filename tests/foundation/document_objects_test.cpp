@@ -62,7 +62,7 @@ protected:
 TEST_F(DocumentObjects, CanBeRunChangedSavedAndLoaded) {
     CZOleItem& made = addNote();
     EXPECT_TRUE(made.activate());
-    EXPECT_EQ(length(made), 1) << "the picture follows the object";
+    EXPECT_EQ(length(made), 1) << "the picture must follow the object";
     const CString path = folder.text("report");
     ASSERT_TRUE(document->saveDocument(path, 0));
     EXPECT_FALSE(made.isModified());
@@ -72,10 +72,10 @@ TEST_F(DocumentObjects, CanBeRunChangedSavedAndLoaded) {
     CZOleItem& item = *report->pictures.at(0);
     EXPECT_EQ(item.kind(), ItemKind::embedded);
     EXPECT_EQ(length(item), 1);
-    EXPECT_FALSE(item.isRunning()) << "nobody works with it";
+    EXPECT_FALSE(item.isRunning()) << "opening a report must not run its objects";
     ASSERT_TRUE(item.activate());
     EXPECT_TRUE(item.isModified());
-    ASSERT_TRUE(report->saveDocument(path, 0)) << "in place, while the object runs";
+    ASSERT_TRUE(report->saveDocument(path, 0)) << "the report must be saved while the object runs";
     EXPECT_FALSE(item.isModified());
     EXPECT_EQ(length(*open(path)->pictures.at(0)), 2);
 
@@ -102,7 +102,7 @@ TEST_F(DocumentObjects, AreSavedWithAReportInsideAnotherFile) {
     ASSERT_EQ(StgCreateDocfile({}, stgm::create | stgm::transacted | stgm::readWrite, own.out()), S_OK);
     ASSERT_EQ(StgCreateDocfile({}, stgm::create | stgm::transacted | stgm::readWrite, other.out()), S_OK);
     ASSERT_EQ(document->saveToGivenStorage(own.get(), false), errors::none);
-    EXPECT_TRUE(item.isModified()) << "it was only copied";
+    EXPECT_TRUE(item.isModified()) << "saving a copy must leave the object modified";
     ASSERT_EQ(document->saveCompleted(own.get()), errors::none);
     EXPECT_FALSE(item.isModified());
     ASSERT_TRUE(item.activate());
@@ -130,7 +130,7 @@ TEST_F(DocumentObjects, LinksFollowTheirSource) {
     folder.write("a.note", "sixsix");
     const CountedPtr<NoteDocument> report = open(path);
     CZOleItem& link = *report->pictures.at(0);
-    EXPECT_EQ(length(link), 6) << "updated at the opening";
+    EXPECT_EQ(length(link), 6) << "opening the report must update the link";
     EXPECT_TRUE(link.isModified());
 
     folder.write("a.note", "by now eleven");
@@ -142,13 +142,13 @@ TEST_F(DocumentObjects, LinksFollowTheirSource) {
     EXPECT_THAT(links.links(), testing::ElementsAre(&link));
     EXPECT_TRUE(links.updateLink(link));
     EXPECT_EQ(length(link), 13);
-    EXPECT_TRUE(link.updateLink()) << "the new class is known now";
+    EXPECT_TRUE(link.updateLink()) << "the link must now know the new class of its source";
 
     std::filesystem::remove(folder.path("a.note"));
     EXPECT_FALSE(links.updateLink(link));
     EXPECT_FALSE(link.updateLinkRebinding());
     EXPECT_EQ(link.lastStatus(), STG_E_FILENOTFOUND);
-    EXPECT_EQ(length(link), 13) << "the last picture stays";
+    EXPECT_EQ(length(link), 13) << "the last picture must stay";
     link.setLinkSource(folder.write("b.note", "b"));
     ASSERT_TRUE(report->saveDocument(path, 0));
     CString name;
@@ -243,7 +243,7 @@ TEST_F(DocumentObjects, AnObjectThatCannotBeSavedKeepsTheOldOne) {
     EXPECT_TRUE(item.isModified());
     EXPECT_EQ(length(*open(path)->pictures.at(0)), 4);
     ASSERT_TRUE(item.activate());
-    EXPECT_TRUE(document->saveDocument(path, 0)) << "now it can be";
+    EXPECT_TRUE(document->saveDocument(path, 0)) << "the second save must work";
     EXPECT_EQ(length(*open(path)->pictures.at(0)), 6);
 
     EXPECT_FALSE(add(*document).createRebinding({.path = folder.write("b.note", "full!")}));
@@ -274,7 +274,7 @@ TEST_F(DocumentObjects, AreChangedByCommands) {
     const auto answers = std::make_shared<Answers>();
     const auto former = setObjectDialogs(answers);
     document->onConvertObject(view);
-    EXPECT_EQ(item.classId(), noteClass) << "the user cancelled";
+    EXPECT_EQ(item.classId(), noteClass) << "a cancelled conversion must change nothing";
     answers->conversion = ItemConversion{.classId = unknownClass};
     document->onConvertObject(view);
     EXPECT_EQ(shown.texts.size(), 1u);
@@ -315,7 +315,7 @@ TEST_F(DocumentObjects, CannotBeSavedWhileTheSystemShutsDown) {
         sender.join();
         return answer;
     };
-    EXPECT_EQ(askToClose(), 0u) << "nobody runs, so the user is asked as always";
+    EXPECT_EQ(askToClose(), 0u) << "without a running object, there is no special question";
     EXPECT_TRUE(shown.texts.empty());
     addNote();
     EXPECT_FALSE(document->saveModified());

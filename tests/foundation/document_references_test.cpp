@@ -81,7 +81,7 @@ TEST(DocumentReferences, NamesBelongToOneObject) {
     EXPECT_TRUE(first->setName(u"Totals"));
     EXPECT_FALSE(second.setName(u"TOTALS"));
     EXPECT_EQ(report->findNamedObject(u"totals"), first.get());
-    EXPECT_TRUE(report->registerName(*first)) << "it has the name already";
+    EXPECT_TRUE(report->registerName(*first)) << "a section can register its own name again";
     report->unregisterName(second);
     EXPECT_EQ(report->findNamedObject(u"Totals"), first.get());
     first.reset();

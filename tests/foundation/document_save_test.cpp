@@ -132,7 +132,7 @@ TEST_F(DocumentSave, KeepsTheOldFileWhenTheDiskIsFull) {
         EXPECT_EQ(filesInFolder(), 1u) << room;
     }
     EXPECT_EQ(report->text, u"b");
-    EXPECT_TRUE(report->saveDocument(path, 0)) << "once there is room";
+    EXPECT_TRUE(report->saveDocument(path, 0)) << "the save must work once the disk has room";
     EXPECT_EQ(letterInFile(), u"b");
 }
 
@@ -170,7 +170,7 @@ TEST_F(DocumentSave, SavesWhereTheFolderAllowsNoNewFile) {
     becomeUser(65534);
 
     fill(u"b", 5000);
-    EXPECT_TRUE(report->saveDocument(path, 0)) << "over the old one";
+    EXPECT_TRUE(report->saveDocument(path, 0)) << "the old file must be overwritten";
     EXPECT_EQ(letterInFile(), u"b");
     EXPECT_THAT(shown.texts, SizeIs(0));
 
@@ -179,9 +179,9 @@ TEST_F(DocumentSave, SavesWhereTheFolderAllowsNoNewFile) {
     becomeUser(65534);
     fill(u"c", 5000);
     EXPECT_FALSE(report->saveDocument(path, 0));
-    EXPECT_GE(getCurrentError()->getMessage().find(report->path()), 0) << "the error names the copy";
+    EXPECT_GE(getCurrentError()->getMessage().find(report->path()), 0) << "the error must name the copy";
     EXPECT_EQ(letterInFile(), u"b");
-    EXPECT_NE(report->path(), path) << "it goes on in the temporary folder";
+    EXPECT_NE(report->path(), path) << "the document must continue in the temporary folder";
     EXPECT_THAT(shown.texts, ElementsAre(CString(u"The document could not be saved in ") + path +
                                          u". It has been saved in " + report->path() + u'.'));
     path = report->path();

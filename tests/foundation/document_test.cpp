@@ -275,7 +275,7 @@ TEST_F(Document, ASubreportThatAHostStillUsesOutlivesItsRemoval) {
     EXPECT_TRUE(host->contentsReleased());
     EXPECT_TRUE(static_cast<NoteDocument*>(host.get())->text.empty());
     report.reset();
-    EXPECT_EQ(alive, 1) << "the root lives with the subreport";
+    EXPECT_EQ(alive, 1) << "a subreport must keep its main report alive";
     host.reset();
     EXPECT_EQ(alive, 0);
 }
@@ -303,7 +303,7 @@ TEST_F(Document, ChangesReachTheParent) {
     child->setModified(true, true);
     EXPECT_TRUE(report->isModified());
     child->setModified(false, true);
-    EXPECT_TRUE(report->isModified()) << "it may have changes of its own";
+    EXPECT_TRUE(report->isModified()) << "the report may have changes of its own";
 
     View view(*report);
     View childView(*child);
@@ -347,7 +347,7 @@ TEST_F(Document, TheOldestFormIsAnArchive) {
     EXPECT_EQ(loadLittle<WORD>(bytes.data()), 0x0500);
     EXPECT_EQ(loadLittle<DWORD>(&bytes[10]), 1u) << "next data number";
     EXPECT_EQ(loadLittle<WORD>(&bytes[14]), 1) << "subreports";
-    EXPECT_EQ(loadLittle<DWORD>(&bytes[16]), 1u) << "number of the first";
+    EXPECT_EQ(loadLittle<DWORD>(&bytes[16]), 1u) << "number of the first subreport";
     EXPECT_EQ(loadLittle<DWORD>(&bytes[20]), 0u) << "items";
 
     const CountedPtr<CZDoc> read(new Old);
@@ -388,7 +388,8 @@ TEST_F(Document, CanBeSavedInsideAnotherFile) {
     CountedPtr<IStorage> foreign;
     ASSERT_EQ(container->CreateStorage(u"Three", mode, foreign.out()), S_OK);
     EXPECT_NE(document->loadFromGivenStorage(foreign.get()), errors::none);
-    EXPECT_EQ(document->rootStorage(), foreign.get()) << "another reader may know its form";
+    EXPECT_EQ(document->rootStorage(), foreign.get())
+        << "the storage must stay, because another reader may know its format";
 }
 
 TEST_F(Document, AskedToCloseItAsksAboutEveryChange) {
@@ -409,7 +410,7 @@ TEST_F(Document, AskedToCloseItAsksAboutEveryChange) {
 
     child->onFileClose();
     EXPECT_TRUE(report->asked);
-    EXPECT_TRUE(report->rootStorage()) << "the user cancelled";
+    EXPECT_TRUE(report->rootStorage()) << "the report must stay open if the user cancels";
     report->answer = true;
     child->onFileClose();
     EXPECT_FALSE(report->rootStorage());

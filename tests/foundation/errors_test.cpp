@@ -44,13 +44,13 @@ TEST_F(Errors, FormAChainFromTheNewestToTheFirstCause) {
     EXPECT_TRUE(getCurrentError()->hasCode(29010));
     EXPECT_EQ(getCurrentError()->rootCode(), 29010);
     setError(30001).ignore();
-    EXPECT_EQ(chain(), (Codes{30001})) << "without a cause a new chain begins";
+    EXPECT_EQ(chain(), (Codes{30001})) << "an error without a cause must begin a new chain";
     ensureCurrentError(30001);
     EXPECT_EQ(chain(), (Codes{30001}));
 
     for (int i = 0; i < 200000; ++i) ensureCurrentError(30001 + i % 2);
     clearCurrentError();
-    EXPECT_EQ(chain(), Codes()) << "a long chain ends without a deep stack";
+    EXPECT_EQ(chain(), Codes()) << "clearing a long chain must not overflow the stack";
 }
 
 TEST_F(Errors, TakeTheirMessageFromTheInnermostRecordThatHasOne) {
@@ -85,7 +85,7 @@ TEST_F(Errors, BecomeExceptionsAndBack) {
     EXPECT_EQ(thrown(CNotSupportedException()), errors::notImplemented);
     EXPECT_EQ(thrown(CResourceException()), errors::resourcesExhausted);
     EXPECT_EQ(thrown(std::bad_alloc()), errors::memoryFull);
-    EXPECT_EQ(thrown(7), errors::notSupported) << "a failure never reads as success";
+    EXPECT_EQ(thrown(7), errors::notSupported) << "an unknown exception must not become a success";
 
     EXPECT_THROW(throwErrorCode(errors::noMoreFiles), CFileException);
     setError(30000, errors::memoryFull).ignore();
@@ -93,7 +93,7 @@ TEST_F(Errors, BecomeExceptionsAndBack) {
     clearCurrentError();
     setError(30000, 29000).ignore();
     EXPECT_EQ(guarded(throwCurrentError), 30000);
-    EXPECT_EQ(chain(), (Codes{30000, 29000})) << "other errors travel whole";
+    EXPECT_EQ(chain(), (Codes{30000, 29000})) << "other errors must keep their causes";
 
     EXPECT_EQ(hresultToErrorCode(S_OK), errors::none);
     EXPECT_EQ(hresultToErrorCode(1), errors::notSupported);
@@ -103,7 +103,7 @@ TEST_F(Errors, BecomeExceptionsAndBack) {
 TEST_F(Errors, AreSeparateForThreadsWithAContext) {
     setError(30000).ignore();
     std::thread([&] {
-        EXPECT_EQ(chain(), (Codes{30000})) << "without a context the last error is everybody's";
+        EXPECT_EQ(chain(), (Codes{30000})) << "threads without a context share the last error";
         ASSERT_TRUE(initPerThread());
         EXPECT_EQ(chain(), Codes());
         setError(29000).ignore();
@@ -137,7 +137,7 @@ TEST_F(Errors, ShareTheirContextWithOtherObjectsOfTheThread) {
         EXPECT_EQ(&context->owned<First>(&created), &first);
         EXPECT_FALSE(created);
     }).join();
-    EXPECT_EQ(ended, "21") << "they end with the thread, the newest first";
+    EXPECT_EQ(ended, "21") << "objects must end with their thread, the newest first";
 }
 
 }  // namespace varnock

@@ -95,7 +95,7 @@ TEST_F(OleItem, PicturesAreStoredWithTheReport) {
     const CString path = folder.text("report");
     ASSERT_TRUE(document->saveDocument(path, 0));
     document->SetPathName(path);
-    ASSERT_TRUE(document->saveDocument(path, 0)) << "in place";
+    ASSERT_TRUE(document->saveDocument(path, 0)) << "the report must be saved over its own file";
     const CountedPtr<NoteDocument> read(new NoteDocument);
     ASSERT_EQ(read->openDocument(path, AccessMode::edit, false), errors::none);
     const CZOleItem& picture = *read->pictures.at(0);
@@ -206,7 +206,7 @@ TEST_F(OleItem, ObjectsOfOtherProgramsStayWhole) {
     std::filesystem::remove(folder.path("source.doc"));
     EXPECT_FALSE(CZOleLinkInfo::monikerSourceExists(item.linkSource()->moniker));
     EXPECT_FALSE(CZOleLinkInfo(*read, true).updateLink(item));
-    EXPECT_TRUE(item.picture().bitmap) << "the last picture stays";
+    EXPECT_TRUE(item.picture().bitmap) << "the last picture must stay";
 }
 
 TEST_F(OleItem, DamagedObjectsDoNoHarm) {
@@ -215,7 +215,7 @@ TEST_F(OleItem, DamagedObjectsDoNoHarm) {
     const auto load = [&](const Bytes& damagedLink, const Bytes& damagedPicture) {
         CZOleItem item(document.get());
         putObject(item.itemNumber(), {{u"\001Ole", damagedLink}, {u"\002OlePres000", damagedPicture}});
-        EXPECT_EQ(item.loadObject(), errors::none) << "at worst, there is no link and no picture";
+        EXPECT_EQ(item.loadObject(), errors::none) << "damaged data may only lose the link and the picture";
         item.destroyStorage();
     };
     for (std::size_t size = 0; size < std::max(link.size(), picture.size()); ++size) {

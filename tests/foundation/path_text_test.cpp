@@ -7,7 +7,7 @@
 
 namespace varnock {
 
-TEST(PathText, PartsOfAPath) {
+TEST(PathText, SplitsAPathIntoItsParts) {
     const PathParts parts = splitPath(u"C:\\data/a.b.rpt");
     EXPECT_EQ(parts.found, 0x1E);
     EXPECT_EQ(parts.drive, u"C:");

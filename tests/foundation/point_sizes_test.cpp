@@ -4,7 +4,7 @@
 
 namespace varnock {
 
-TEST(PointSizes, PointsAndTwips) {
+TEST(PointSizes, ConvertToTwipsAndBack) {
     const auto points = [](std::int64_t tenThousandths) {
         CY value{};
         value.int64 = tenThousandths;

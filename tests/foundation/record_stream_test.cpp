@@ -102,7 +102,8 @@ TEST_F(RecordStream, KeepsItsByteLayout) {
              (void)s.writeString(u"a\u20ACb");
          },
          {0, 'a', 0xE2, 0x82, 0xAC, 'b', 0}},
-        // The body is masked with the low byte of its tag, and the inner body with those of both tags.
+        // The body is masked with the low byte of the record's tag. The body of the inner record is masked
+        // with the tags of both records.
         {"masked",
          {.masked = true},
          [](TslvStream& s) {
@@ -212,7 +213,7 @@ TEST_F(RecordStream, BoundsReadersByTheLengthOfTheRecord) {
     TslvStream wrapped(fileOf(bytes), version);
     WORD found = version;
     ASSERT_EQ(wrapped.openRecord(5, found), errors::none);
-    // Old writers let a length of 260 wrap to 4.
+    // Old programs wrote the length 260 as 4, because the length field has only one byte.
     EXPECT_EQ(wrapped.readRaw(bytes.data(), 260), errors::none);
     EXPECT_EQ(wrapped.closeRecord(), errors::none);
 

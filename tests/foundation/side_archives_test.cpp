@@ -42,7 +42,7 @@ TEST(SideArchives, AreStoredBesideTheirArchive) {
         for (const WORD id : {1282, 1292}) {
             CArchive* side = sideArchive(out, id);
             ASSERT_TRUE(side);
-            EXPECT_EQ(sideArchive(out, id), side) << "one for each number";
+            EXPECT_EQ(sideArchive(out, id), side) << "a number must always give the same side archive";
             side->writeValue<WORD>(0x0500);
             side->writeValue(id);
         }
@@ -67,9 +67,9 @@ TEST(SideArchives, AreStoredBesideTheirArchive) {
     EXPECT_EQ(fields.error(), errors::none);
     EXPECT_EQ(main, 1);
     EXPECT_EQ(beside, 1282);
-    EXPECT_EQ(unknown, 7) << "the file has no such side archive";
+    EXPECT_EQ(unknown, 7) << "a missing side archive must leave the value unchanged";
     fields.side(1282, [](ArchiveFields& more) { more.skip16(); });
-    EXPECT_EQ(fields.error(), 14660) << "what goes wrong beside the archive is an error of the whole";
+    EXPECT_EQ(fields.error(), 14660) << "an error in a side archive must fail the whole archive";
 
     CArchive plain(contents.getFile(), CArchive::Mode::load);
     EXPECT_EQ(sideArchive(plain, 1282), nullptr);

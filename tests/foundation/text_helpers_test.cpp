@@ -8,7 +8,7 @@
 
 namespace varnock {
 
-TEST(TextCompare, BeginningsAndEnds) {
+TEST(TextCompare, FindsBeginningsAndEnds) {
     EXPECT_EQ(compareStrings(u"", {}), 0);
     EXPECT_EQ(compareStrings(u"a", u"A"), -1);
     EXPECT_EQ(compareStringsNoCase(u"a", u"A"), 0);
@@ -19,7 +19,7 @@ TEST(TextCompare, BeginningsAndEnds) {
     EXPECT_FALSE(endsWith(u"a.RPT", u".rpt"));
 }
 
-TEST(TextCompare, Wildcards) {
+TEST(TextCompare, MatchesWildcards) {
     struct Case {
         TextView text, pattern;
         bool matchCase, matches;
@@ -47,7 +47,7 @@ TEST(TextCompare, Wildcards) {
     EXPECT_FALSE(matchWildcard(CString(5000, u'a'), CString(u"*a*a*a*a*a*a*a*a*a*a*a*a*b"), 0));
 }
 
-TEST(TextCompare, WholeWords) {
+TEST(TextCompare, FindsWholeWords) {
     EXPECT_EQ(findWholeWord(u"subtotal, Total", u"total", false, true), 10);
     EXPECT_EQ(findWholeWord(u"subtotal, Total", u"total", false, false), 3);
     EXPECT_EQ(findWholeWord(u"subtotal, Total", u"total", true, true), -1);
@@ -62,7 +62,7 @@ TEST(QuotedText, QuotesAreDoubled) {
     EXPECT_FALSE(quotes.findTokenEnd(u"\"open\"\""));
 }
 
-TEST(QuotedText, AttributesFollowEachOther) {
+TEST(QuotedText, AttributesAreParsedOneByOne) {
     const CZQuotedText quotes;
     TextView name, value, rest;
     ASSERT_TRUE(quotes.parseAttribute(u"server=\"a;\"\"b\";user=\"c\"", name, value, rest));
@@ -87,7 +87,7 @@ TEST(GuardedStrings, CopiesWhatFits) {
     EXPECT_TRUE(safeLoadString(text, 14594));
 }
 
-TEST(LocaleText, CalendarsOfTheUser) {
+TEST(LocaleText, KnowsTheCalendarsOfTheUsersLocale) {
     EXPECT_TRUE(isCalendarAvailable(calendar::gregorian));
     EXPECT_FALSE(isCalendarAvailable(calendar::japanese));
     setUserLocale("ja-JP");

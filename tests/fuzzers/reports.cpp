@@ -72,7 +72,8 @@ extern "C" std::size_t LLVMFuzzerCustomMutator(std::uint8_t* data, std::size_t s
         bytes.resize(length + 100);
         bytes.resize(LLVMFuzzerMutate(reinterpret_cast<std::uint8_t*>(bytes.data()), length, bytes.size()));
     };
-    // Alters the bytes without their structure if this isn't a compound file, as the oldest reports aren't.
+    // Changes a stream of a compound file. The oldest reports aren't compound files, so any of their bytes
+    // may change.
     if (failed(alterFile(folder.write("altered.rpt", {reinterpret_cast<const char*>(data), size}), random,
                          alterBytes)))
         return LLVMFuzzerMutate(data, size, maxSize);

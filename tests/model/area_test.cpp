@@ -156,7 +156,7 @@ TEST_F(Areas, ForgetWhatAHostSetWhileFormatting) {
     EXPECT_TRUE(section.getOptions().visible);
 }
 
-TEST_F(Areas, KeepObjectsByTheirLeftEdge) {
+TEST_F(Areas, SortTheirObjectsByTheLeftEdge) {
     RDSection& section = *details({300}).sections()[0];
     const auto add = [&](LONG x, WORD index) {
         DrawingShape shape{.start = {x, 10}, .endSection = &section, .end = {x, 90}};

@@ -155,7 +155,7 @@ TEST_F(CrossTabDesign, ShowsOnlyTotalsInBold) {
     EXPECT_EQ(weights(), "BBBBB.");
 }
 
-TEST(OldestCrossTabs, GetTheirMatrixFromTheCellsThatTheirGroupsName) {
+TEST(OldestCrossTabs, FindTheirCellsThroughTheirGroups) {
     const CObject* grid = nullptr;
     const auto cell = [&](LONG margin) {
         return OldObject("RDCrossTabCell", [&grid, margin](CArchive& out) {
@@ -217,7 +217,7 @@ TEST(OldestCrossTabs, GetTheirMatrixFromTheCellsThatTheirGroupsName) {
     EXPECT_EQ(crossTab->getGroup(GridAxis::rows, 0)->backColor(), 0x123456u);
     EXPECT_EQ(crossTab->getGroupOptions(GridAxis::rows, 0).sortDirection(), QVSortDirection::descending);
     EXPECT_TRUE(!crossTab->style().showGrid && crossTab->style().gridLinesTakeSpace);
-    EXPECT_FALSE(read(group("RDCrossTabColumn", -1, {&second}))) << "a cell without a column";
+    EXPECT_FALSE(read(group("RDCrossTabColumn", -1, {&second}))) << "a cell without a column must be refused";
 }
 
 TEST_F(CrossTabDesign, ExchangesRowsAndColumns) {

@@ -90,7 +90,7 @@ TEST_F(FieldObjectTest, HasRoomForDatesOfAnyCalendar) {
     }
 }
 
-TEST_F(FieldObjectTest, HasItsNameInPageRecordsBeforeAnybodyAskedForIt) {
+TEST_F(FieldObjectTest, HasItsNameInPageRecordsEvenIfNobodyHasReadTheName) {
     // Doesn't call `placeField`, which asks for the object's name.
     auto made = std::make_unique<RDFieldObject>(&details(), &document_->field(u"Orders.Amount"), font(), 0);
     RDReportObject& amount = report().insertObject(std::move(made), details(), {100, 40, 2100, 340});

@@ -111,8 +111,8 @@ TEST_F(ObjectPlacement, ComeBackFromTheReportsFile) {
     ASSERT_EQ(guidelines.size(), 1u);
     ASSERT_EQ(guidelines[0]->connections().size(), 1u);
     EXPECT_EQ(guidelines[0]->connections()[0]->object(), section.objects()[1].get());
-    // Compares only what the loaded report saves: loading has given its objects names and the formats of the
-    // user's locale.
+    // Compares two saves of the loaded report. They differ from the save before it was loaded, because
+    // loading gives names and the formats of the user's locale to the objects.
     const std::vector<BYTE> bytes = again->saved();
     EXPECT_TRUE(StoredReport::loaded(bytes)->saved() == bytes);
 }

@@ -79,13 +79,13 @@ TEST_F(ReportFile, HoldsAReportWithItsSubreports) {
         document->reportName = u"Taxes";
         document->setPrintDate(40000, false);
         for (const TextView name : {u"City", u"CITY", u"city"}) addSubreport(*document, name);
-        ASSERT_TRUE(document->createSubdocument()) << "one that the report doesn't use";
+        ASSERT_TRUE(document->createSubdocument()) << "a subreport that no object shows";
         ASSERT_TRUE(document->saveDocument(path, 0));
     }
     const auto document = opened<StoredReport>();
     EXPECT_FALSE(document->isModified());
     EXPECT_EQ(document->reportName, u"Taxes");
-    EXPECT_EQ(document->getPrintDate(), -1) << "nobody gave it";
+    EXPECT_EQ(document->getPrintDate(), -1) << "only a print date that a host has set is saved";
     EXPECT_EQ(document->report().getGroupCount(), 1);
     EXPECT_TRUE(document->fieldsOf().findFormulaFieldByName(u"Tax"));
     std::vector<std::string> names;
@@ -112,7 +112,7 @@ TEST_F(ReportFile, IsClosedAfterAskingWhetherToSaveChanges) {
     const CountedPtr<StoredReport> document(new StoredReport);
     ASSERT_TRUE(document->newDocument());
     document->summaryInfo()->setTitle(u"Orders of the year");
-    EXPECT_TRUE(document->saveModified()) << "nothing changed";
+    EXPECT_TRUE(document->saveModified()) << "a new document without changes needs no save";
     document->setModified(true, false);
     EXPECT_FALSE(document->saveModified());
     ASSERT_TRUE(document->doSaveCopy(path, true, 0));
@@ -147,22 +147,23 @@ TEST_F(ReportFile, KeepsAttachedStreams) {
         }
         ASSERT_TRUE(document->saveDocument(path, 0));
     }
-    // The attached streams are also saved in another file, because the document reads them from its former
-    // one.
+    // A save to another file must include the attached streams, which the document has only in its former
+    // file.
     const CString other = folder.text("other");
     const auto document = opened<StoredReport>();
     ASSERT_TRUE(document->saveDocument(path, 0));
     ASSERT_TRUE(document->saveDocument(other, 0));
     const Contents contents = contentsOf(*document->rootStorage());
     EXPECT_THAT(contents, Contains(Pair(HasSubstr("Notes "), "remember")));
-    EXPECT_THAT(contents, Not(Contains(Key(HasSubstr("Notes.data"))))) << "it belongs to the saved data";
+    EXPECT_THAT(contents, Not(Contains(Key(HasSubstr("Notes.data")))))
+        << "this stream belongs to the saved data";
 
     const CountedPtr<StoredReport> full(new StoredReport);
     ASSERT_TRUE(full->newDocument());
     full->addAttachedStream(
         *full->getTempStreamFactory().createStream(TempStreamFactory::Kind::stream, false),
         CString(40, u'n'));
-    EXPECT_FALSE(full->saveDocument(path, 0)) << "a stream that can't be written isn't left out";
+    EXPECT_FALSE(full->saveDocument(path, 0)) << "the save must fail instead of leaving out a stream";
     EXPECT_TRUE(opened<StoredReport>());
 }
 
@@ -252,7 +253,7 @@ TEST_F(ReportFile, SharesItsSettingsWithSubreports) {
     child.setSaveDataWithReport(false);
     EXPECT_FALSE(document->getSaveDataWithReport());
     child.setSaveSummariesWithReport(true);
-    EXPECT_FALSE(document->getSaveSummariesWithReport()) << "only with the data";
+    EXPECT_FALSE(document->getSaveSummariesWithReport()) << "summaries are saved only with the data";
     child.setSaveDataWithReport(true, true);
     EXPECT_TRUE(child.getSaveSummariesWithReport());
     EXPECT_FALSE(document->getSaveDataWithReport());

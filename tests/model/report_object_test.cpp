@@ -84,7 +84,7 @@ TEST_F(ReportObjects, FindOutTheKindOfTheirHyperlinkWhenRead) {
                           {u"HTTP://varnock", {}, 2},
                           {u"http://varnock", {u"", u"plain", u""}, 7},
                           {u"", {u"a", u"b", u""}, 8},
-                          {u"", {u"a", u"", u"c"}, 6}};  // links are saved only with a second text
+                          {u"", {u"a", u"", u"c"}, 6}};  // without the second text, no link is saved
     for (const Case& c : cases) {
         RDBoxObject& box = addBox(section(0));
         RDReportObjectFormat format;

@@ -67,8 +67,8 @@ TEST(SavedRecords, AreReadInTheirOwnOrderOrAnother) {
     file.rewind();
     EXPECT_EQ(readAll(file, true), (std::vector<DWORD>{7, 8, 9, 1000, 1001}));
 
-    // The file claims a sixth record, but the order has only five places. Reading the fourth record fails
-    // already, because it looks ahead.
+    // The file claims to have six records, but the order lists only five. Reading already fails at the fourth
+    // record, because it looks ahead.
     file.recordCount = 6;
     file.rewind();
     std::vector<BYTE> data;
@@ -80,7 +80,7 @@ TEST(SavedRecords, AreReadInTheirOwnOrderOrAnother) {
     EXPECT_FALSE(got);
 }
 
-TEST(SavedRecords, SeparateTheirFormulas) {
+TEST(SavedRecords, AreSplitIntoDataAndFormulaValues) {
     SavedRecordFile file(0, 2);
     // One record: two bytes of data, a gap, the values of two formulas, and the bits that tell which have a
     // value.
@@ -97,7 +97,7 @@ TEST(SavedRecords, SeparateTheirFormulas) {
     MemoryReport report;
     ASSERT_EQ(file.computeHeaderLayout(*report.getFieldManager(), {}), errors::none);
     EXPECT_EQ(file.recordSize(), 9);
-    // Makes the file read formulas again, which it no longer does after computing the layout.
+    // Computing the layout makes the file skip the formulas. This call makes it read them again.
     file.dropFormulaFieldItems(false);
     ASSERT_EQ(file.readRecord(data, &formulas, got, false), errors::none);
     EXPECT_EQ(data, (std::vector<BYTE>{1, 2}));

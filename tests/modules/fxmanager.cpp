@@ -1,4 +1,5 @@
-// A manager with two function libraries, whose functions return what they are given in another form.
+// A manager module with two function libraries. Their functions return their arguments in another form, so
+// that tests can check both.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>

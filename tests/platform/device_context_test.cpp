@@ -94,7 +94,7 @@ TEST_F(DeviceContextTest, DrawsInsideItsClipOnly) {
     EXPECT_EQ(context_->clipBox(), (RECT{0, 0, 200, 100}));
     context_->excludeClip({20, 0, 200, 100});
     context_->fillRect({0, 0, 200, 100}, Brush::solid(black));
-    EXPECT_EQ(inkBox(*paper_), (RECT{0, 0, 60, 100})) << "what is left reaches far beyond the paper";
+    EXPECT_EQ(inkBox(*paper_), (RECT{0, 0, 60, 100})) << "only the excluded area must stay white";
 }
 
 TEST_F(DeviceContextTest, StretchesAndMirrorsPictures) {

@@ -35,7 +35,7 @@ void editFile(CFile& file) {
     EXPECT_EQ(file.position(), 3u);
     EXPECT_THROW(file.seek(-4, CFile::Origin::current), CFileException);
     EXPECT_THROW(file.seek(0xFFFFFFFFll, CFile::Origin::begin), CFileException);
-    EXPECT_EQ(file.position(), 3u) << "a refused position changes nothing";
+    EXPECT_EQ(file.position(), 3u) << "a seek that fails must not move the position";
     file.seek(2, CFile::Origin::current);
     file.write("z", 1);
     EXPECT_EQ(contentOf(file), std::string("abX\0\0z", 6));

@@ -194,7 +194,7 @@ TEST_F(FontCatalogueTest, AFontOutlivesItsFile) {
     EXPECT_NE(inkOf(u"ж"), RECT{});
 }
 
-TEST_F(FontCatalogueTest, FontsAreReadWhereFilesMayNotGrow) {
+TEST_F(FontCatalogueTest, FontsAreReadWithoutWritingLargeFiles) {
     const TempFolder folder;
     std::filesystem::copy("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", folder.path());
     FontCatalogue::useFolders({folder.path()});

@@ -10,7 +10,7 @@
 
 namespace varnock {
 
-TEST(LocaleItems, KnownLocales) {
+TEST(LocaleItems, AreRightForKnownLocales) {
     struct Case {
         LCID locale;
         DWORD item;
@@ -67,7 +67,7 @@ TEST(LocaleItems, KnownLocales) {
     }
 }
 
-TEST(LocaleItems, UsersMayChangeTheirOwn) {
+TEST(LocaleItems, UsersCanChangeTheirOwn) {
     setUserLocaleItem(locale_item::decimalSymbol, u";");
     EXPECT_EQ(localeItem(userDefaultLocale, locale_item::decimalSymbol), u";");
     EXPECT_EQ(localeItem(userDefaultLocale, locale_item::decimalSymbol | locale_item::withoutUserChanges),
@@ -78,7 +78,7 @@ TEST(LocaleItems, UsersMayChangeTheirOwn) {
 }
 
 // A desktop may show, for example, English texts with German formats.
-TEST(LocaleItems, EnvironmentMayChooseEachPartApart) {
+TEST(LocaleItems, TheEnvironmentCanSetEachCategorySeparately) {
     constexpr std::array variables = {"LANG",    "LC_ALL",     "LC_NUMERIC", "LC_MONETARY",
                                       "LC_TIME", "LC_COLLATE", "LC_MESSAGES"};
     std::map<std::string, std::string> before;
@@ -146,7 +146,7 @@ TEST(LocaleItems, EnvironmentMayChooseEachPartApart) {
     setUserLocale("en-US");
 }
 
-TEST(DatePictures, EveryCalendar) {
+TEST(DatePictures, WriteDatesOfEveryCalendar) {
     struct Case {
         LCID locale;
         PictureCalendar calendar;

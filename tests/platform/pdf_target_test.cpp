@@ -128,7 +128,8 @@ TEST_F(PdfTargetTest, WordsWithMarksStayWhole) {
         const std::string found = textOfPdf(file_, "");
         EXPECT_EQ(found.find_first_not_of("\n\f", found.find_first_of(" \n")), std::string::npos) << found;
         const std::string file = runShell("qpdf --qdf " + file_ + " -");
-        EXPECT_NE(file.find(mark), std::string::npos) << "for readers that know only texts of single glyphs";
+        EXPECT_NE(file.find(mark), std::string::npos)
+            << "some PDF readers need the text of each single glyph";
     }
 }
 
@@ -143,7 +144,8 @@ TEST_F(PdfTargetTest, WordsFromRightToLeftShareAFontWithTheirBlanks) {
     print(1, [&](DeviceContext& context) { write(context, fontOf(u"Arial"), {100, 100}, u"שלום עולם"); });
     EXPECT_THAT(textOfPdf(file_), HasSubstr("שלום עולם"));
     const std::string file = runShell("qpdf --qdf " + file_ + " -");
-    EXPECT_EQ(file.find(" Tf"), file.rfind(" Tf")) << "for readers that turn round what one font shows";
+    EXPECT_EQ(file.find(" Tf"), file.rfind(" Tf"))
+        << "some PDF readers reverse the text of each font separately";
 }
 
 TEST_F(PdfTargetTest, AFamilyInstalledInTwoFormatsUsesTheFilesThatPdfCanEmbed) {
@@ -234,7 +236,7 @@ TEST_F(PdfTargetTest, LongJobsHaveEveryPageAndEachPictureOnce) {
         for (LONG y = 100; y < 1200; y += 50) write(context, fontOf(u"Arial", 40), {100, y}, text, &box);
     });
     const std::string last = textOfPdf(file_, "-f 700 -l 700");
-    EXPECT_EQ(std::ranges::count(last, 'P'), 20) << "what lies outside its clip isn't there";
+    EXPECT_EQ(std::ranges::count(last, 'P'), 20) << "the file must not contain text outside the clip";
     EXPECT_THAT(last, HasSubstr("Page 700"));
     const std::string file = folder_.read("out.pdf");
     EXPECT_EQ(file.find("/Image"), file.rfind("/Image"));

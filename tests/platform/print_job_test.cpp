@@ -20,7 +20,7 @@ DEVMODEW settingsOf(DWORD fields, int paper, int width = 0, int orientation = DE
 
 }  // namespace
 
-TEST(PrintDevices, TellThePaperThatTheSettingsAskFor) {
+TEST(PrintDevices, HaveThePaperSizeOfTheirSettings) {
     using namespace pageField;
     const struct {
         DEVMODEW settings;

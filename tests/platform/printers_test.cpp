@@ -32,7 +32,7 @@ protected:
     TestPrinter peer_;
 };
 
-TEST_F(PrintersTest, AreFoundWithOneOfTheirPorts) {
+TEST_F(PrintersTest, AreFoundByNameAndPort) {
     ASSERT_TRUE(profile::write(u"devices", u"Store", u"Driver, LPT1:, FILE:,"));
     ASSERT_TRUE(profile::write(u"devices", u"Portless", u"Driver"));
     const struct {
@@ -151,7 +151,7 @@ TEST_F(PrintersTest, AreGivenUpWhenTheyMisbehave) {
     for (std::future<CString>& answer : answers) EXPECT_EQ(answer.get().view(), u"");
     struct sigaction brokenPipe;
     sigaction(SIGPIPE, nullptr, &brokenPipe);
-    EXPECT_EQ(brokenPipe.sa_handler, SIG_DFL) << "the host's matter";
+    EXPECT_EQ(brokenPipe.sa_handler, SIG_DFL) << "the library must not change the host's signal handler";
 }
 
 TEST_F(PrintersTest, IncludeThePrintSystemsQueues) {

@@ -60,7 +60,7 @@ TEST_F(Replacement, KeepsPermissionsAndLinks) {
     ReplacementFile late;
     EXPECT_EQ(late.create(folder.path("old")), 0);
     std::filesystem::remove(folder.path("old"));
-    EXPECT_EQ(late.replaceTarget(), 0) << "somebody has removed the older file meanwhile";
+    EXPECT_EQ(late.replaceTarget(), 0) << "the older file was deleted meanwhile";
     EXPECT_EQ(statusOf("old").st_mode, before.st_mode);
     EXPECT_EQ(statusOf("old").st_uid, before.st_uid);
     EXPECT_EQ(statusOf("old").st_gid, before.st_gid);
@@ -102,7 +102,8 @@ TEST_F(Replacement, RespectsThePermissionsAndLocksOfTheFile) {
     ::chmod(folder.path().c_str(), 0755);
     EXPECT_EQ(folder.read("protected"), "old");
     EXPECT_EQ(folder.read("open"), "new");
-    EXPECT_EQ(statusOf("open").st_ino, file) << "nothing could take its place";
+    EXPECT_EQ(statusOf("open").st_ino, file)
+        << "the file must be overwritten if the folder allows no new one";
     EXPECT_EQ(countFiles(), 2);
 }
 
@@ -153,7 +154,7 @@ TEST_F(Replacement, WritesIntoDevicesAndPipes) {
 
     const std::string pipe = folder.path("pipe"), sent(300'000, 'a');
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
-    EXPECT_EQ(put(pipe, "new"), ENXIO) << "nobody reads it";
+    EXPECT_EQ(put(pipe, "new"), ENXIO) << "a pipe without a reader can't be written";
     for (const std::size_t wanted : {sent.size(), std::size_t{10}}) {
         const int reader = ::open(pipe.c_str(), O_RDONLY | O_NONBLOCK);
         std::string got;

@@ -64,7 +64,7 @@ TEST_F(ShareLocks, grantWhatNobodyDenies) {
         EXPECT_EQ(status, 0) << "in another process: " << std::hex << each.first << " then " << each.second;
 
         close(first.descriptor);
-        EXPECT_EQ(opening(each.second), 0) << "after the first has gone";
+        EXPECT_EQ(opening(each.second), 0) << "after the first file was closed";
     }
 }
 

@@ -126,7 +126,8 @@ TEST_F(Storage, HoldsWhatWasWritten) {
             ASSERT_EQ(contentsOf(*root), expected) << "round " << round;
         }
     }
-    EXPECT_LT(folder.read("file.rpt").size(), 6'000'000u) << "room of old states is given back";
+    EXPECT_LT(folder.read("file.rpt").size(), 6'000'000u)
+        << "the file must reuse the space of earlier commits";
 }
 
 TEST_F(Storage, KeepsManyElementsInOrder) {
@@ -215,7 +216,7 @@ TEST_F(Storage, TransactionsPublishToTheStorageAbove) {
     ASSERT_EQ(writeStream(*inner, u"text", "never committed"), S_OK);
     inner.reset();
     middle.reset();
-    EXPECT_EQ(contentsOf(*root), none) << "released without a commit";
+    EXPECT_EQ(contentsOf(*root), none) << "changes must be lost without a commit";
 
     middle = child(*root, u"middle", transacted);
     inner = child(*middle, u"inner", ownReadWrite, true);

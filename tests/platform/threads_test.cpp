@@ -80,7 +80,7 @@ TEST(MessageQueue, sendersWaitForTheAnswer) {
     };
     const auto receiver = std::make_unique<Doubler>();
     EXPECT_EQ(receiver->send(0, 4), 8u);
-    EXPECT_FALSE(receiver->answers) << "nobody waits on another thread";
+    EXPECT_FALSE(receiver->answers) << "no other thread waits for this answer";
     std::optional<WordParam> answer, dropped = 0;
     std::thread sender([&] {
         // Answers the receiver's question on the sending thread, which is still waiting for its own answer.

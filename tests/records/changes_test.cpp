@@ -286,7 +286,8 @@ TEST_P(Changes, AnySeriesOfEditsShowsWhatAFreshRunWould) {
             ASSERT_EQ(edit == 7 ? sales.reopen() : errors::none, errors::none) << lastErrorChain();
         }
 
-        // Leaves out some runs, and some unfinished, so that the next edit finds records in any state.
+        // Sometimes doesn't run the report, or reads only its first record, so that the next edit finds the
+        // records in any state.
         const int run = pick(4);
         history += "-pww"[run];
         if (run == 1) {

@@ -87,7 +87,7 @@ TEST_F(KeptGrids, AreKeptWhileTheirVariablesHaveTheSameValues) {
         EXPECT_EQ(grandTotals(first), sums("Id * 2"));
         EXPECT_TRUE(scaledBy(2) == first);
         EXPECT_EQ(grandTotals(scaledBy(3)), sums("Id * 3"));
-        EXPECT_FALSE(scaledBy(2).at(0) == first.at(0)) << "only the last one is kept";
+        EXPECT_FALSE(scaledBy(2).at(0) == first.at(0)) << "only the last grid is kept";
     }
 }
 
@@ -98,7 +98,7 @@ TEST_F(KeptGrids, AreNotKeptWhenTheyDependOnThePages) {
 }
 
 TEST_F(KeptGrids, AreNotKeptWhenACancelLeavesThemIncomplete) {
-    // The cursor notices a cancel when it skips a record, so the selection leaves some out.
+    // The selection leaves out some records, because the cursor notices a cancel only when it skips a record.
     sales.select(u"{Orders.Id} Mod 2 = 0", SpecialFormula::groupSelection);
     walk(sales.runToEnd(), {}, [&](RecordCursor& cursor) {
         if (!lastOfGroups(1)(cursor)) return false;

@@ -462,7 +462,7 @@ TEST(SavedData, OfTheOldestFilesIsReadInPlaceOfTheDatabase) {
     EXPECT_EQ(rows(), "Ost||20.00\nWest||40.00\nWest||40.00\n");
 }
 
-TEST(ObjectInstances, AreOneForEachGroupAndEndWithObjectOrData) {
+TEST(ObjectInstances, ExistOncePerGroupUntilTheirObjectOrDataIsDeleted) {
     SalesReport sales;
     RDSection& footer = sales.footer(1);
     RDCrossTabObject& crossTab =

@@ -257,7 +257,7 @@ TEST_P(OlderStreams, AreReadOnFirstUseWithTheirKeyAndSavedInThePresentForm) {
     bool formulasInvalid = false;
     if (!isImploded) {
         EXPECT_TRUE(document->records->loadSavedData(formulasInvalid));
-        EXPECT_FALSE(document->records->isLoaded()) << "it may be tried again";
+        EXPECT_FALSE(document->records->isLoaded()) << "after a wrong key, the data can be loaded again";
     }
     setKey("000102030405060708090a0b0c0d0e0f");
     ASSERT_EQ(document->records->loadSavedData(formulasInvalid), errors::none);

@@ -19,7 +19,7 @@ struct ExportProbe {
     std::function<void(const ExportReportRecord&, const ExportCallbacks&)> onRecord;
 
     std::vector<std::string> calls;
-    std::string fileName;  // as the destination got it in its options
+    std::string fileName;  // from the options that the destination got
     std::string deliveredPath;
     std::string delivered;
 };

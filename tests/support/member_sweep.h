@@ -23,7 +23,7 @@ inline const auto sweptInterfaces = descriptionsOf<
     ISummaryFieldDefinition, IRunningTotalFieldDefinitions, IRunningTotalFieldDefinition,
     ISQLExpressionFieldDefinitions, ISQLExpressionFieldDefinition, ISpecialVarFieldDefinition,
     IParameterFieldDefinition, ITableLinks, ITableLink, IGraphObject, IFieldDefinitions>();
-// Interfaces whose members aren't tried themselves, but lead to objects of the others.
+// Interfaces whose own members aren't tried. They are needed only to reach objects of the other interfaces.
 inline const auto passages = descriptionsOf<IDatabase, IParameterFieldDefinitions>();
 
 inline CountedPtr<IUnknown> faceOf(IUnknown* object, const InterfaceDescription& interface) {
@@ -141,7 +141,8 @@ inline std::vector<Route> findRoutes(
                     variety = callSlot(parent.get(), *source, {}).shown();
                 const bool isNew = kinds.emplace(interface, variety).second;
                 if (isNew && list == &wanted) routes.push_back(route);
-                // Also follows further objects of a known kind, because each section has objects of its own.
+                // Goes on even from a further object of the same kind, because each section has objects of
+                // its own.
                 const bool mayHoldMore = isItem || interface == &IReportObjects::description;
                 if (isNew || (mayHoldMore && route.steps.size() <= 4)) walked.push_back(route);
             }

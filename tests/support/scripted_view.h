@@ -64,12 +64,12 @@ public:
     void select(DWORD id, const std::string& item) {
         const std::vector<std::string> all = items(id);
         const auto index = static_cast<LONG>(std::ranges::find(all, item) - all.begin());
-        ASSERT_LT(index, std::ssize(all)) << "no item " << item;
+        ASSERT_LT(index, std::ssize(all)) << "the list lacks the item " << item;
         (*this)[id].number = index;
         use(id, {.kind = wire::EventKind::selected, .first = index});
     }
     void use(DWORD id, wire::Event event) {
-        EXPECT_TRUE(canUse(id)) << "control " << id;
+        EXPECT_TRUE(canUse(id)) << "the user can't use the control " << id;
         event.key = (*this)[id].key;
         event.valueVersion = (*this)[id].valueVersion;
         tell(std::move(event));
@@ -98,7 +98,7 @@ public:
     ScriptedView() { setDialogView(user_); }
     ~ScriptedView() {
         setDialogView(nullptr);
-        EXPECT_EQ(user_->scripts.size(), 0u) << "dialogs that never came";
+        EXPECT_EQ(user_->scripts.size(), 0u) << "the library didn't open all expected dialogs";
     }
 
     ScriptedView& expect(const std::string& caption, Script script) {

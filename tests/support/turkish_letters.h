@@ -22,7 +22,7 @@ public:
 private:
     TempFolder locales_;
     ChangedVariable folder_{"LOCPATH", locales_.path()};
-    // Also sets the variable, because ODBC drivers read the locale from it again.
+    // Also sets LC_ALL, because ODBC drivers choose their locale by this variable.
     ChangedVariable name_{"LC_ALL", "tr_TR.UTF-8"};
 };
 

@@ -61,8 +61,8 @@ public:
     static void waitUntilGone(const std::string& caption) {
         waitUntil(caption + " is gone", [&] { return !tryShell(search(caption)).succeeded; });
     }
-    // Waits until a menu is open, or until none is. An open menu takes all keys. It is found by its missing
-    // caption, which otherwise only the root window has.
+    // Waits until a menu is open, or until none is, because an open menu takes all keys. A menu has no
+    // caption, unlike all other windows except the root window.
     static void waitForMenu(bool isOpen) {
         waitUntil(isOpen ? "a menu is open" : "the menu is gone", [isOpen] {
             const std::string menus = "timeout 20 xdotool search --onlyvisible --name '^$' | sed 1d";

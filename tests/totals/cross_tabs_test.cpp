@@ -71,7 +71,7 @@ protected:
             const std::unique_ptr<DSTotaller> loaded = storedAndLoaded(*made);
             ASSERT_TRUE(loaded);
             loaded->releaseBuffers();
-            // Removes the records, because a totaller without the grid would make it again from them.
+            // Removes the records, so that a totaller that lacks the grid can't compute it again.
             view.clear();
             for (DSTotaller* totaller : {made.get(), loaded.get()}) {
                 CountedPtr<DSValueGrid> grid;

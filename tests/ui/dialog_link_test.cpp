@@ -32,13 +32,14 @@ TEST_F(DialogLinkTest, AProgramThatMisbehavesIsNotUsed) {
     EXPECT_FALSE(start("exit 1"));
     EXPECT_FALSE(start("cat greeting >&0; exec sleep 60", wire::version + 1));
     EXPECT_FALSE(start("echo 'a frame of gigabytes' >&0; exec sleep 60"));
-    EXPECT_FALSE(start("exec sleep 60")) << "it has five seconds to greet";
+    EXPECT_FALSE(start("exec sleep 60")) << "a program that doesn't greet within five seconds isn't used";
 
     const auto link = start("cat greeting >&0; head -c 1 >/dev/null");
     ASSERT_TRUE(link);
     setDialogView(link);
     EXPECT_EQ(Dialog().doModal(), dialogId::cancel);
-    EXPECT_EQ(Dialog().doModal(), dialogId::cancel) << "also when it has gone before";
+    EXPECT_EQ(Dialog().doModal(), dialogId::cancel)
+        << "a dialog is cancelled if the program has already ended";
     EXPECT_FALSE(link->isAlive());
 }
 

@@ -41,7 +41,7 @@ TEST_F(LogonSheet, ComesBackUntilThePasswordIsRight) {
     CString logged;
     setDebugOutput([&](TextView line) { logged += line; });
     EXPECT_EQ(connection.connect({.prompt = true}), errors::logonFailed)
-        << "without a view, the logon's own error";
+        << "without a dialog, the logon must fail with its own error";
     EXPECT_THAT(lastErrorText(), HasSubstr("user ID and password"));
 
     constexpr DWORD password = firstItem + 3;
@@ -169,7 +169,7 @@ TEST(LogonPages, FollowTheRepliesOfTheRequestHandler) {
         asked += std::to_string(handler) + toUtf8(message) + " ";
         const bool trusts = getBoolValue(isTrusted.get()) != 0;
         switch (handler) {
-            case trusted:  // the reply sets the same box, without another request
+            case trusted:  // the reply sets the same box, which must not cause another request
                 return setOf({updateOf(u"User", Update::enable, Variant(!trusts)),
                               updateOf(u"extra", Update::show, Variant(trusts)),
                               updateOf(u"Trusted", Update::value, Variant(trusts))});
@@ -198,7 +198,7 @@ TEST(LogonPages, FollowTheRepliesOfTheRequestHandler) {
         EXPECT_EQ(sheet.selected(firstItem), "b");
         EXPECT_EQ(sheet.text(firstItem + 1), "&Reset");
         EXPECT_LT(sheet[firstItem + 1].place.bottom, sheet[WizardSheet::finishId].place.top)
-            << "the sheet has grown";
+            << "the sheet must grow with its controls";
         sheet.select(firstItem, "a");
         sheet.click(firstItem + 1);
         EXPECT_THAT(sheet.texts(), AllOf(Contains("Main"), Not(Contains("&Reset"))));

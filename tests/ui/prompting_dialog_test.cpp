@@ -51,7 +51,7 @@ TEST_F(PromptingDialogTest, KeysFromBeforeTheTextWasReplacedAreIgnored) {
                      .text = u"ab",
                      .valueVersion = beforeAdd.valueVersion});
         EXPECT_EQ(dialog.text(discreteSlot.edit), "");
-        EXPECT_FALSE(dialog.canUse(addDiscrete)) << "there is nothing in sight to add";
+        EXPECT_FALSE(dialog.canUse(addDiscrete)) << "an empty text can't be added";
         dialog.click(dialogId::ok);
     }));
     EXPECT_EQ(words.getValueCount(), 1u);
@@ -76,7 +76,7 @@ TEST_F(PromptingDialogTest, OnlyAProcedureTakesNull) {
 
     EXPECT_TRUE(ask([](ScriptedWindow& dialog) {
         dialog.click(setToNull);
-        EXPECT_TRUE(dialog.hasFocus(discreteSlot.edit)) << "what is typed now is the value";
+        EXPECT_TRUE(dialog.hasFocus(discreteSlot.edit)) << "the user must be able to type a value at once";
         dialog.use(discreteSlot.datePicker, {.kind = wire::EventKind::picked, .first = 31});
         dialog.use(discreteSlot.timePicker, {.kind = wire::EventKind::picked, .first = 46799});
         dialog.click(dialogId::ok);
@@ -155,7 +155,7 @@ TEST_F(PromptingDialogTest, SuggestsTheDefaultValueInASortedListWithinTheLimits)
         EXPECT_EQ(dialog.selected(discreteSlot.combo), "30.00");
         dialog.click(dialogId::ok);
         EXPECT_EQ(dialog.selected(parameterList), "p1")
-            << "nobody has seen that its default value is too large";
+            << "the dialog must show p1, because its default value is too large";
         dialog.select(discreteSlot.combo, "20.00");
         dialog.click(dialogId::ok);
     }));

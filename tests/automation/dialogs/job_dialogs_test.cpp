@@ -213,7 +213,7 @@ TEST_F(JobDialogs, TheSystemsDefaultQueueTakesJobsWithoutAFile) {
     inThread(system, [&] { ordersByProduct().ReportTitle("All orders").PrintOut(false); });
     TestPrinter::Request job = system.takeJob();
     EXPECT_TRUE(job.options["printer-uri"].ends_with("/printers/Office"));
-    EXPECT_EQ(job.options["media"], "na_letter_8.5x11in") << "the pages were laid out for it";
+    EXPECT_EQ(job.options["media"], "na_letter_8.5x11in") << "the pages were laid out for this paper";
     EXPECT_TRUE(job.options["job-name"].ends_with(" - All orders"));
 
     inThread(nowhere, [&] {
@@ -287,8 +287,8 @@ TEST_F(JobDialogs, ARenamedColumnIsMappedByHand) {
     verify();
 
     user.expect("Map Fields", [&](ScriptedWindow& dialog) {
-        EXPECT_EQ(dialog.shown.state.place.left, 30) << "where it was left";
-        EXPECT_EQ(dialog.selected(reportFields), "Quantity") << "the cancel has changed nothing";
+        EXPECT_EQ(dialog.shown.state.place.left, 30) << "the dialog must open where the user left it";
+        EXPECT_EQ(dialog.selected(reportFields), "Quantity") << "a cancel must not change the mapping";
         EXPECT_THAT(dialog.items(databaseFields), Not(Contains("Ordered")));
         dialog.click(matchType);
         EXPECT_FALSE(dialog.canUse(map));

@@ -163,12 +163,14 @@ TEST_F(Prompting, ParameterGroupsAreOneEntryAndOkAsksForMissingValues) {
         dialog.select(discreteSlot.combo, "Size (large)");
         dialog.click(dialogId::ok);
         dialog.select(parameterList, "Group #4");
-        EXPECT_EQ(dialog.selected(parameterList), "customer") << "it needs its answer first";
+        EXPECT_EQ(dialog.selected(parameterList), "customer")
+            << "the parameter \"customer\" needs a value first";
         dialog.type(discreteSlot.edit, "3");
         dialog.select(parameterList, "Group #4");
         EXPECT_EQ(dialog.selected(discreteSlot.combo), "Size (large)");
         dialog.click(dialogId::ok);
-        EXPECT_EQ(dialog.selected(parameterList), "start") << "only the user knows that it shall be empty";
+        EXPECT_EQ(dialog.selected(parameterList), "start")
+            << "only the user can decide that \"start\" stays empty";
         dialog.click(dialogId::ok);
     });
     expectOrders(report, "Quantity BETWEEN 31 AND 55 AND CustomerId >= 3 AND Product LIKE 'A%'");

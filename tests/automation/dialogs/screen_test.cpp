@@ -82,7 +82,7 @@ TEST_F(Screens, ATypedValueSelectsTheRecords) {
     auto user = screen.whenShown("Enter Parameter Values", [] {
         runShell("xdotool key x Return");
         closeComplaint();
-        // The wrong character is selected, so that typing replaces it.
+        // The dialog has selected the wrong character, so typing replaces it.
         runShell("xdotool key 7 Return");
     });
     EXPECT_THAT(printedRows(report), testing::UnorderedElementsAreArray(sqlRows(
@@ -98,8 +98,8 @@ TEST_F(Screens, AMaskedValueIsReplacedFromTheMenu) {
     report.ParameterFields().Add("Place", qvStringField).EditMask("AAAA");
     report.RecordSelectionFormula("{?Place} = \"Oslo\"");
     auto user = screen.whenShown("Enter Parameter Values", [] {
-        // The message shows that the library has sent the letters back to the dialog: only then can the menu
-        // select them.
+        // The message appears after the library has sent the letters back to the dialog. Only then can the
+        // menu select them.
         runShell("xdotool key R o m Return");
         closeComplaint();
         runShell("xdotool key Menu");
@@ -121,14 +121,14 @@ TEST_F(Screens, AProgressWindowDoesNotTakeTheKeyboard) {
         if (std::exchange(isWritten, true)) return;
         VirtualScreen::waitFor("Exporting Records");
         runShell("xdotool key a l l space y o u Return");
-        EXPECT_FALSE(isHostWindow(1)) << "the program has taken the keys";
+        EXPECT_FALSE(isHostWindow(1)) << "the dialog program must not get the keys";
     });
     EXPECT_EQ(printedRows(report), printedRows(ordersByProduct()));
     EXPECT_TRUE(isWritten);
     EXPECT_EQ(progressOf(report), qvPrintingCompleted);
 }
 
-TEST_F(Screens, AFolderIsChosen) {
+TEST_F(Screens, TheUserChoosesAFolder) {
     const VirtualScreen screen;
     std::filesystem::create_directory(folder.path("inner"));
     auto user = screen.whenShown("Which Folder", [] { runShell("xdotool key i n n e r Return"); });

@@ -98,8 +98,8 @@ TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
         exported += succeeded(failure.result);
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60)) << seed;
     }
-    // If fewer files could be exported, the changes wouldn't get beyond the checksums. If all could, no
-    // change would be noticed.
+    // If fewer files could be exported, the checksums would have stopped most of the changes. If all could,
+    // no change would have had an effect.
     EXPECT_GT(exported, count / 10);
     EXPECT_LT(exported, count);
     EXPECT_EQ(entriesOf(temporaries), 0);
@@ -107,7 +107,7 @@ TEST_F(Mishaps, AnAlteredFileGivesAnErrorOrPages) {
 
 // The fuzzers start from these files, some of which once failed. The sanitizer also finds their hidden memory
 // errors.
-TEST_F(Mishaps, TheKeptFilesOfTheFuzzersHavePages) {
+TEST_F(Mishaps, TheSavedFilesOfTheFuzzersCanBeExported) {
     for (const auto& file : std::filesystem::directory_iterator(PROJECT_SOURCES "/tests/fuzzers/reports")) {
         std::filesystem::remove(pdf);
         exportTo(application.OpenReport(file.path().native()), pdf);

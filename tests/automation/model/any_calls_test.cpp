@@ -134,7 +134,7 @@ protected:
         const bool isLost = before.first.starts_with("Query Engine Error");
         EXPECT_EQ(isLost ? before.first : after.first, before.first) << "seed " << seed;
         if (after.first == before.first && after.second != before.second) {
-            ADD_FAILURE() << "pages look different, seed " << seed;
+            ADD_FAILURE() << "the saved report has other pages after it is reopened, seed " << seed;
             if (const char* const keep = std::getenv("KEEP")) {
                 std::ofstream(keep + std::to_string(seed) + ".a.pdf") << before.second;
                 std::ofstream(keep + std::to_string(seed) + ".b.pdf") << after.second;

@@ -13,7 +13,7 @@ protected:
     // Checks what the report prints, now and after it has been saved and reopened.
     void expectPrinted(testing::Matcher<Rows> expected) {
         EXPECT_THAT(printedRows(report), expected);
-        EXPECT_THAT(printedRows(reopened(report)), expected) << "once opened";
+        EXPECT_THAT(printedRows(reopened(report)), expected) << "after the report was saved and reopened";
     }
 };
 
@@ -121,7 +121,8 @@ TEST_F(ChangedReport, KeepsTheValuesOfAParameterThatNothingUsesForAWhile) {
     put("D", "{L.Id}").DecimalPlaces(0);
     report.RecordSelectionFormula("{L.Id} = {?Chosen}");
     chosen.AddCurrentValue(3).AddCurrentValue(5);
-    // Steps that bring the last run up to date while nothing uses the parameter.
+    // What a host may do while nothing uses the parameter. Its values must come back as soon as a formula
+    // uses it again.
     const std::function<void()> pastimes[] = {
         [] {}, [&] { reopened(report); }, [&] { printedRows(report); },
         [&] { addSubreport(report, "RF", "Others").Links().Add("{L.Id}", "{Orders.Id}"), reopened(report); }};
@@ -402,7 +403,7 @@ TEST_F(ChangedReport, FormatsNumbersAndAmountsAsBeforeWhenTheyChangeBack) {
     formula.Text(texts[1]);
     edited.DecimalPlaces(1);
     formula.Text(texts[0]);
-    EXPECT_EQ(edited.DecimalPlaces(), 1) << "as the host has set meanwhile";
+    EXPECT_EQ(edited.DecimalPlaces(), 1) << "the host has set the decimals meanwhile";
 }
 
 TEST_F(ChangedReport, KeepsACountThatTheHostHasAskedForWhenTextsBecomeNumbers) {

@@ -150,7 +150,7 @@ TEST_F(HostCharts, AChartOfACrossTabTakesItsOutermostGroups) {
     EXPECT_EQ(printedPicture(report), usual);
 }
 
-TEST_F(HostCharts, AChartOfACrossTabTakesTheTypesThatSuitItsSeries) {
+TEST_F(HostCharts, AChartOfACrossTabRefusesTypesThatDoNotFitItsSeries) {
     const auto crossTab = sectionOf(report, "RF").AddCrossTabObject(0, 0);
     crossTab.RowGroups().Add("{Customers.Region}");
     crossTab.ColumnGroups().Add("{Customers.Name}");
@@ -185,7 +185,7 @@ TEST_F(HostCharts, APieBecomesSeveralWhileItHasSeveralSeries) {
     }
 }
 
-TEST_F(HostCharts, APieHasWholeNamesBesideItWhereThereIsRoomAndElseWhatTellsThemApart) {
+TEST_F(HostCharts, APieShowsWholeNamesOrThePartsThatDiffer) {
     runSqlite(database,
               "CREATE TABLE Depts (Name VARCHAR(60), Staff INTEGER);"
               "INSERT INTO Depts VALUES ('Department of Finance and Controlling', 5), "
@@ -384,7 +384,7 @@ TEST_F(HostCharts, AChartOfGroupsIsTheSameOnceItsGroupsAreBack) {
 }
 
 // Each change is made to the chart that the changes before it have left.
-TEST_F(HostCharts, EverySettingIsSeenOnThePageAlsoFromTheFile) {
+TEST_F(HostCharts, EverySettingChangesThePageAndIsSaved) {
     const auto chart = addChart(qvDetailGraph, "{Customers.Region}", "{Customers.Id}");
     const std::vector<std::function<void()>> changesByType[] = {
         {

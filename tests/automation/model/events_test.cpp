@@ -48,7 +48,7 @@ TEST_F(HostFormatEvents, EachHiddenRecordCanBeShown) {
     EXPECT_THAT(runs, ElementsAre(testing::SizeIs(3), testing::IsEmpty()));
 }
 
-TEST_F(HostFormatEvents, AFontStartsEachRecordAsItIsStored) {
+TEST_F(HostFormatEvents, ChangesOfAFontApplyToOneRecord) {
     report.RecordSelectionFormula("{L.Id} in [2, 3]");
     const auto field = put("D", "{L.Id}").Font();
     const auto text = sectionOf(report, "D").AddTextObject("of  records", 3000, 0);
@@ -136,16 +136,16 @@ TEST_F(HostFormatEvents, AFontThatAHostHoldsFollowsTheReport) {
     font.Bold(false);
     report.ReportFormatStyle(qvRFTrailingBreakStyle);
     EXPECT_TRUE(font.Bold());
-    // The style must change the font even if the host has also given it to another object.
+    // The style must make the font bold again, even if the host has given the same font to another object.
     font.Bold(false);
     put("PH", "{L.Id}").Font(font);
     report.ReportFormatStyle(qvRFTrailingBreakStyle);
     EXPECT_TRUE(name.Font().Bold());
 }
 
-// The listener reads the second object's font before the change has reached it, which must not lose the
-// change.
-TEST_F(HostFormatEvents, AFontOfTwoObjectsBringsItsChangesToBoth) {
+// The listener reads the font of the second object before this object has got the change, which must not get
+// lost.
+TEST_F(HostFormatEvents, AFontChangesBothObjectsThatShareIt) {
     struct Listener : InterfaceObject<IPropertyNotifySink> {
         HRESULT OnChanged(DISPID) override {
             other.Font().Size();
@@ -175,8 +175,8 @@ TEST_F(HostFormatEvents, AFontThatAHostHoldsOutlivesTheReport) {
     EXPECT_EQ(font.Size(), 14);
 }
 
-// A record may continue on the next page, where the invalid formula must not make the run fail either.
-TEST_F(HostFormatEvents, AFormulaThatCannotBeCompiledIsGoneWithItsRecord) {
+// A run must not fail because of the invalid formula, even if the record continues on the next page.
+TEST_F(HostFormatEvents, AnInvalidFormulaAppliesOnlyToItsRecord) {
     const auto details = sectionOf(report, "D").Height(1500);
     const auto line = details.AddLineObject(0, 0, 3000, 0);
     const auto text = details.AddTextObject(std::string(4000, 'x'), 0, 0).CanGrow(true);

@@ -25,7 +25,8 @@ TEST_F(HostFields, AFormulaIsCheckedAndStaysWhileItIsUsed) {
     showPlainly(report, "D", {"{@Double}"});
     addFormula(report, "Record_Selection", "true");
     EXPECT_EQ(printedRows(reopened(report)), sqlRows("SELECT 2 * Quantity FROM Orders"));
-    EXPECT_EQ(formulas.Item("Record_Selection").Text(), "true") << "it selects nothing, but is the author's";
+    EXPECT_EQ(formulas.Item("Record_Selection").Text(), "true")
+        << "the report must keep a formula of the author with this name";
     const HostFailure inUse = failureOf([&] { formulas.Delete(1); });
     EXPECT_EQ(inUse.result, resultOfError(30493));
     EXPECT_THAT(inUse.text,
@@ -35,7 +36,7 @@ TEST_F(HostFields, AFormulaIsCheckedAndStaysWhileItIsUsed) {
     EXPECT_EQ(failureOf([&] { formula.Text(); }).result, E_POINTER);
 }
 
-TEST_F(HostFields, AFormulaMayHaveTheNameOfOneThatNobodySees) {
+TEST_F(HostFields, AFormulaMayHaveTheNameOfAnInternalOne) {
     report.AddGroup(0, columnOf(report, "Product"), qvGCAnyValue, qvAscendingOrder);
     report.GroupNameFields()[1].GroupNameConditionFormula("'-' + {Orders.Product}");
     addFormula(report, "GroupNameFormula", "{Orders.Quantity} * 0");
@@ -63,7 +64,7 @@ TEST_F(HostFields, AFormatKeepsItsFormulasWhileNumbersAndAmountsTakeTurns) {
     balance.Text("CCur({Orders.Quantity})");
     shown.ConditionFormula("DecimalPlaces", "1");
     EXPECT_THAT(printedRows(report), testing::Each(testing::ContainsRegex("[.]0([^0]|$)")));
-    // A formula that the host has removed must not come back with the format of the other type.
+    // A formula that the host has removed must not come back when the value becomes an amount of money.
     shown.ConditionFormula(reversesSign, "");
     balance.Text("CCur({Orders.Quantity})");
     EXPECT_EQ(shown.ConditionFormula(reversesSign), "");
@@ -168,7 +169,8 @@ TEST_F(HostFields, LimitsCanBeMovedBeforeTheNextValueIsSet) {
     EXPECT_FALSE(level.MinimumValue(15).SetDefaultValue("high", qvStringField).EnableRangeLimit());
 }
 
-// The report is saved while the value has the wrong type for the selection, and must recover from that.
+// The report is saved while the parameter's value is a text, which the selection can't compare with numbers.
+// A number must select records again.
 TEST_F(HostFields, AParameterSelectsByItsValueAsSoonAsItsTypeFits) {
     addParameter(report, "Last", qvUnknownField).SetCurrentValue(10010, qvNumberField);
     report.RecordSelectionFormula("IsNull({?Last}) or {Orders.Id} <= {?Last}");

@@ -255,7 +255,8 @@ TEST_F(MissingColumn, FailsTheRunThatChoosesGroupsByItsTotal) {
     EXPECT_THAT(printedRows(report), testing::Contains(HasSubstr("one")));
 }
 
-// The object that showed the column is deleted, but its condition formula stays until the report is reopened.
+// Verifying deletes the object that shows the missing column, but its condition formula stays until the
+// report is reopened. Alerts and records must then still find their own columns.
 TEST_F(MissingColumn, LeavesAllFormulasOfAlertsAndRecordsInTheFile) {
     put("D", "{t.other}").ConditionFormula(qvEnableSuppressConditionFormulaType, "{t.z} = 9");
     addFormula(report, "Loud", "{u.Name} + '!'");

@@ -25,7 +25,7 @@ const std::set<std::string> lostByOpening{
     // An invalid formula keeps the fields it used, and parameters keep their values, until the formula is
     // corrected or the report is closed.
     "IFormulaFieldDefinition.Text", "IParameterFieldDefinition.EnableMultipleValues",
-    // Opening a report lets all its parameters be null.
+    // After a report has been opened, all its parameters accept null.
     "IParameterFieldDefinition.EnableNullValue"};
 
 class ReportLaws : public MemberSweep {
@@ -96,7 +96,8 @@ protected:
         all.push_back({{}, &IReport::description});
         return all;
     }
-    // Returns the setters to try. On the interface that all objects have, these are only positions and sizes.
+    // Returns the setters to try. Of the interface that all objects share, these are only the positions and
+    // sizes.
     static std::vector<const MemberDescription*> putsOf(const Route& route) {
         std::vector<const MemberDescription*> puts;
         for (const MemberDescription& member : route.interface->members) {
@@ -167,8 +168,8 @@ TEST_P(ReportLawsInParts, EachChangeSurvivesSavingAndOpening) {
                 if (succeeded(old.result)) {
                     std::vector<Variant> former = place;
                     former.push_back(old.value);
-                    // Some options reset others for good, such as the user's own formats, so only a second
-                    // try must leave no trace.
+                    // Setting an option may reset others for good, such as the user's own formats. So the
+                    // change is made and undone twice, and only the second time must leave no trace.
                     const bool isTaken = putTo(former);
                     const Records back = recordsOf(report);
                     isBack = back == before;
@@ -239,8 +240,8 @@ TEST_F(ReportLaws, FormatEventsLeaveTheReportAsItWas) {
     EXPECT_THAT(lasting, testing::ElementsAre(
                              // A text with another field in it counts as a new text.
                              "IFieldElement.FieldDefinition",
-                             // Conditions for page breaks and for the bottom of the page belong to the area,
-                             // which has no events.
+                             // Formulas for page breaks and for printing at the bottom of the page belong to
+                             // the area, which has no events.
                              "ISection.ConditionFormula",
                              // The condition for the colour belongs to the subreport object itself, like
                              // those for its caption and tab.

@@ -285,8 +285,8 @@ TEST_F(HostLayout, HeightsThatNobodyHasSetFollowTheContents) {
     header.DeleteObject(chart);
     EXPECT_EQ(header.Height(), 2 * own);
 
-    // A deleted field takes its heading along, and a deleted box may end in another section: those sections
-    // shrink, too.
+    // A deleted field takes its heading along, so the heading's section shrinks. If a deleted box ended in
+    // another section, that section shrinks, too.
     const auto headings = sectionOf(report, "PH"), details = sectionOf(report, "D"),
                footer = sectionOf(report, "RF");
     const LONG before = headings.Height();
@@ -455,7 +455,8 @@ TEST_F(HostLayout, PagesThatAHostHoldsOutliveWhateverIsDeleted) {
     const auto deleteSection = [&](const char* area) { areaOf(full, area).Sections().Delete(1); };
     for (const char* area : {"RH", "D"}) areaOf(full, area).Sections().Add();
     const auto page = full.PageEngine().CreatePageGenerator(arrayOf()).Pages().Item(1);
-    // The listener draws the page at every change, and once deletes a section that is just being deleted.
+    // A listener that draws the page at each change. In one case, `meddle` makes it delete the section that
+    // is just being deleted.
     std::function<void()> meddle;
     const ChangeListener listener(full, [&, held = page.as<IPage>().get()](LONG) {
         if (const auto now = std::exchange(meddle, nullptr)) now();
@@ -574,11 +575,11 @@ TEST_F(HostLayout, AHeadingGoesWithTheOnlyFieldUnderIt) {
             places.push_back(objectOf<TextObject>(report, "PH", index).Left());
         return places;
     };
-    details.DeleteObject(3);  // has no heading
+    details.DeleteObject(3);  // a field without a heading
     EXPECT_THAT(headings(), ElementsAre(0, 2600, 9000));
     details.DeleteObject(2);
     EXPECT_THAT(headings(), ElementsAre(0, 9000));
-    details.DeleteObject(2);  // shares its heading
+    details.DeleteObject(2);  // a field that shared its heading
     EXPECT_THAT(headings(), ElementsAre(0, 9000));
     details.DeleteObject(1);
     EXPECT_THAT(headings(), ElementsAre(9000));
@@ -687,7 +688,7 @@ TEST_F(HostLayout, APictureFieldHasTheSizeOfItsFirstPicture) {
     EXPECT_EQ(photo.Width(), 2 * photo.Height());
 }
 
-TEST_F(HostLayout, BlobsAreOnlyCounted) {
+TEST_F(HostLayout, BlobsCanOnlyBeCounted) {
     runSqlite(database,
               "ALTER TABLE Customers ADD Logo BLOB; UPDATE Customers SET Logo = x'01' WHERE Id < 3");
     report = newReport({"Customers"});
@@ -938,7 +939,7 @@ TEST_F(HostLayout, ANewSubreportHasItsWholeFrameInTheSection) {
     EXPECT_EQ(sectionOf(report, "D").AddSubreportObject("Beside it", 5000, 0).Width(), room);
 }
 
-TEST_F(HostLayout, AFrameByFormulasHasRoomInTheSection) {
+TEST_F(HostLayout, ABorderThatAFormulaSetsHasRoomInTheSection) {
     constexpr std::pair roomForDoubleLine(80, 80);
     const auto field = sectionOf(report, "D").AddFieldObject("{Orders.Price}", 0, 0);
     for (const char* side : {"LeftLineStyle", "TopLineStyle"})

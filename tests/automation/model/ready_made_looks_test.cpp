@@ -60,7 +60,7 @@ TEST_F(ReadyMadeLooks, KeepAHeadingWithAFieldWhole) {
     EXPECT_TRUE(objectOf<LineObject>(report, "PH", 4).ExtendToBottomOfSection());
 }
 
-TEST_F(ReadyMadeLooks, LeaveTheWordsOfTotalsWholeAndInTheirOrder) {
+TEST_F(ReadyMadeLooks, KeepSentencesWithTotalsWholeAndInOrder) {
     const Report list = newGroupedList();
     const auto footer = sectionOf(list, "GF1");
     footer.AddSummaryFieldObject("{Orders.Id}", qvSTCount, 0, 0).Width(600);
@@ -114,7 +114,7 @@ TEST_F(ReadyMadeLooks, ShowTotalsBesideNamesAndNotes) {
 }
 
 // The product's field covers the beginning of the price, because fields are often wider than their texts.
-TEST_F(ReadyMadeLooks, LeaveHeadingsAboveFiguresBehindWideFields) {
+TEST_F(ReadyMadeLooks, KeepHeadingsAboveNumbersThatWideFieldsOverlap) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "D").AddFieldObject("{Orders.Product}", 0, 0).Width(2500);
     const auto price = sectionOf(list, "D").AddFieldObject("{Orders.Price}", 1800, 0);
@@ -136,11 +136,11 @@ TEST_F(ReadyMadeLooks, EndBothLinesOfAHeadingAboveItsFigures) {
     const auto pages = sectionOf(list, "PF").AddSpecialVarFieldObject(qvSVTPageNofM, 0, 200);
     list.ReportFormatStyle(qvRFStandardStyle);
     for (const TextObject& heading : headings) EXPECT_EQ(heading.HorAlignment(), qvRightAlign);
-    // The page number is at the right end of the list, so it ends there, too.
+    // The page number is at the right end of the list, so it is right-aligned.
     EXPECT_EQ(pages.HorAlignment(), qvRightAlign);
 }
 
-TEST_F(ReadyMadeLooks, LeaveTitlesWhereTheyAreAboveAsManyHeadings) {
+TEST_F(ReadyMadeLooks, AlignTitlesWithTheFirstColumnEvenAboveAsManyHeadings) {
     const Report list = newReport({"Orders"});
     const TextObject title = sectionOf(list, "PH").AddTextObject("Sales", 0, 0);
     for (const TextObject& text : {title, sectionOf(list, "PH").AddTextObject("Leeds", 7000, 0)})
@@ -157,7 +157,7 @@ TEST_F(ReadyMadeLooks, LeaveTitlesWhereTheyAreAboveAsManyHeadings) {
     EXPECT_EQ(title.Left(), values.front().Left());
 }
 
-TEST_F(ReadyMadeLooks, LeaveTwoTextsAboveOneFigureWhole) {
+TEST_F(ReadyMadeLooks, CutNeitherOfTwoTextsAboveOneColumn) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "D").AddFieldObject("{Orders.Id}", 1900, 0).Width(1000);
     sectionOf(list, "D").AddFieldObject("{Orders.Product}", 8050, 0).Width(1000);
@@ -196,7 +196,7 @@ TEST_F(ReadyMadeLooks, LeaveARemarkBelowItsRecord) {
               qvLineObject);
 }
 
-TEST_F(ReadyMadeLooks, LeaveLongValuesAboveNarrowColumnsTheirRoom) {
+TEST_F(ReadyMadeLooks, GiveLongValuesEnoughRoomAboveNarrowColumns) {
     const Report list = newReport({"Orders"});
     const auto details = sectionOf(list, "D");
     addFormula(list, "Letters", "Replace('wwwwwwwwwwwwwwwwwwww', 'w', {Orders.Product})");
@@ -221,7 +221,7 @@ TEST_F(ReadyMadeLooks, KeepColumnsBelowATextOfWhateverWidth) {
     EXPECT_EQ(price.Left(), left);
 }
 
-TEST_F(ReadyMadeLooks, EndTheTextsOfANarrowListWithItsColumn) {
+TEST_F(ReadyMadeLooks, EndTextsAtTheRightEdgeOfANarrowList) {
     const Report list = newReport({"Orders"});
     const auto number = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
     const auto text = sectionOf(list, "D").AddTextObject("About ", 0, 240).Width(6000);
@@ -246,13 +246,14 @@ TEST_F(ReadyMadeLooks, WrapLongValuesOfWideFields) {
     const auto endsValue = [](const std::string& row) { return row.ends_with("end"); };
     for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
         list.ReportFormatStyle(QVReportFormatStyle{style});
-        // The fourth value is the group's name, which styles repeat below the group.
+        // Four objects show the whole note: two fields of the record, and the group's name above and below
+        // the record, where styles repeat it.
         const auto rows = printedRows(list);
         EXPECT_EQ(std::ranges::count_if(rows, endsValue), 4) << style;
     }
 }
 
-TEST_F(ReadyMadeLooks, LeaveColumnsTheirRoomAboveAWideSubreport) {
+TEST_F(ReadyMadeLooks, GiveColumnsEnoughRoomAboveAWideSubreport) {
     const Report list = newReport({"Orders"});
     for (const auto& [column, left] : {std::pair("Ordered", 0), {"Product", 2000}, {"Quantity", 4500}}) {
         sectionOf(list, "D").AddFieldObject("{Orders." + std::string(column) + "}", left, 0);
@@ -263,7 +264,7 @@ TEST_F(ReadyMadeLooks, LeaveColumnsTheirRoomAboveAWideSubreport) {
     EXPECT_GT(objectOf<FieldObject>(list, "D", 2).Width(), 2000);
 }
 
-TEST_F(ReadyMadeLooks, KeepLongWordsAroundANarrowListOnThePageAndWhole) {
+TEST_F(ReadyMadeLooks, KeepLongTitlesAndNotesWholeAroundANarrowList) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "D").AddFieldObject("{Orders.Id}", 0, 0);
     const std::string note = "Please pay within thirty days after the goods have come.";
@@ -283,7 +284,7 @@ TEST_F(ReadyMadeLooks, LeaveAPageNumberInItsLineOfAHighFooter) {
     EXPECT_EQ(number.Top(), 0);
 }
 
-TEST_F(ReadyMadeLooks, LeaveRoomForTheInnerGroupsOfATree) {
+TEST_F(ReadyMadeLooks, LeaveRoomForTheIndentsOfAHierarchy) {
     const Report list = newReport({"Orders"});
     for (int left = 0; left < 9000; left += 3000)
         sectionOf(list, "D").AddFieldObject("{Orders.Product}", left, 0);
@@ -297,7 +298,7 @@ TEST_F(ReadyMadeLooks, LeaveRoomForTheInnerGroupsOfATree) {
     EXPECT_LE(last.Left() + last.Width(), 11520 - 3 * 400);
 }
 
-TEST_F(ReadyMadeLooks, LeaveNamesTheirRoomBesideManyAmounts) {
+TEST_F(ReadyMadeLooks, GiveNamesEnoughRoomBesideManyAmounts) {
     const Report list = newReport({"Orders"});
     const auto name = sectionOf(list, "D").AddFieldObject("{Orders.Product}", 0, 0);
     for (int month = 1; month <= 8; ++month)
@@ -306,7 +307,7 @@ TEST_F(ReadyMadeLooks, LeaveNamesTheirRoomBesideManyAmounts) {
     EXPECT_GT(name.Width(), 1000);
 }
 
-TEST_F(ReadyMadeLooks, KeepWordsOfTwoSizesInTheirLineAndTurnedOnesNarrow) {
+TEST_F(ReadyMadeLooks, KeepTitlesOfTwoSizesInOneLineAndRotatedTextsNarrow) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "PH").AddTextObject("Prices", 0, 0).Font().Size(20);
     sectionOf(list, "PH").AddTextObject("Leeds", 5000, 0);
@@ -331,7 +332,7 @@ TEST_F(ReadyMadeLooks, DrawTheLineAboveTheHeadingsBelowALogo) {
     EXPECT_GE(objectOf<LineObject>(list, "PH", 8).Top(), logo.Top() + logo.Height());
 }
 
-TEST_F(ReadyMadeLooks, LeaveHeadingsOverALetterheadOfThePagesHeight) {
+TEST_F(ReadyMadeLooks, KeepHeadingsOnThePageOverAFullPageLetterhead) {
     const Report list = newReport({"Orders"});
     sectionOf(list, "D").AddFieldObject("{Orders.Quantity}", 0, 0);
     const auto header = sectionOf(list, "PH").UnderlaySection(true);
@@ -490,8 +491,8 @@ TEST_F(ReadyMadeLooks, DrawTheLineOfANameThatMayGrowBelowIt) {
     EXPECT_EQ(header.ReportObjects().Count(), 1);
 }
 
-// The header's second section has the headings of the columns or is only for later pages, so it needs no
-// name.
+// The style adds the group's name to the first section of the header. The second section needs no name,
+// because it has the headings of the columns or is only for later pages.
 TEST_F(ReadyMadeLooks, NameEachGroupOnceWhereItBegins) {
     for (const bool hasName : {true, false}) {
         const Report list = newGroupedList();
@@ -583,7 +584,7 @@ TEST_F(ReadyMadeLooks, MakeColumnsOfAllLinesOfARecord) {
     }
 }
 
-TEST_F(ReadyMadeLooks, LeaveWideTotalsAndOwnWordsAndLargeLetters) {
+TEST_F(ReadyMadeLooks, KeepWideTotalsTheirLabelsAndLargeLetters) {
     const Report list = newReport({"Orders"});
     const auto details = sectionOf(list, "D"), header = sectionOf(list, "PH"), end = sectionOf(list, "RF");
     std::vector<TextObject> headings;

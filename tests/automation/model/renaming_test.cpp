@@ -44,7 +44,8 @@ TEST_F(RenamedParts, AColumnLeavesThoseOfOtherTablesAlone) {
     renameColumn("Orders", "Name", "Title");
     EXPECT_EQ(report.FormulaFields().Item(1).Text(),
               "{Customers.Name} + '/' + { ORDERS.Title} + '/' + {Customers.Region}");
-    EXPECT_EQ(printedRows(report), before) << "Customers.Name has the heading";
+    EXPECT_EQ(printedRows(report), before)
+        << "the heading \"Name\" belongs to Customers.Name, so it must stay";
     renameColumn("Customers", "Name", "Who");
     EXPECT_EQ(heading.Text(), "Who");
     renameColumn("Customers", "Who", "Name");

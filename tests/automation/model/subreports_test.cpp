@@ -8,7 +8,7 @@ using namespace host;
 
 class HostSubreports : public ModelTest {};
 
-TEST_F(HostSubreports, AreInAllExportsWhereOnlyAFormulaShowsThem) {
+TEST_F(HostSubreports, AreInAllExportsIfAFormulaShowsThem) {
     for (const std::string place : {"object", "section", "area"}) {
         SCOPED_TRACE(place);
         const Report report = newReport({"Customers"});
@@ -132,8 +132,7 @@ TEST_F(HostSubreports, KeepTheDatabaseFileThatTheHostHasSetForThem) {
         tablesOf(report)[1].SetLogOnInfo("", fileOf(place));
         EXPECT_EQ(printedRows(report), std::vector<std::string>({place, "north"}));
     }
-    // If the host sets the same file for all parts, it belongs to the whole report, so all follow the next
-    // change.
+    // If the host sets the same file for the report and its subreport, both follow the next change.
     for (const Report& part : {report, inner}) tablesOf(part)[1].SetLogOnInfo("", fileOf("north"));
     printedRows(report);
     tablesOf(report)[1].SetLogOnInfo("", fileOf("south"));

@@ -15,7 +15,7 @@ TEST_F(Sweep, ReachesEveryInterface) {
             << toUtf8(interface->name);
 }
 
-TEST_F(Sweep, WhateverIsHandedInLeavesAReportThatCanBeSavedAndOpened) {
+TEST_F(Sweep, ReportsCanBeSavedAfterCallsWithAnyArguments) {
     for (const Route& route : routes) {
         const auto renew = [&] {
             EXPECT_EQ(failureOf([&] { reopened(report), report = opened(file); }).text, "");
@@ -58,7 +58,7 @@ TEST_F(Sweep, ScriptsReachEveryMemberByItsName) {
 }
 
 // The sanitizers report a report that is closed twice or never.
-TEST_F(Sweep, WhateverIsReleasedLastKeepsTheReportOpen) {
+TEST_F(Sweep, AReportStaysOpenUntilItsLastObjectIsReleased) {
     for (unsigned seed = 0; seed < 8; ++seed) {
         std::vector<std::pair<const Route*, CountedPtr<IUnknown>>> held;
         {
@@ -74,7 +74,7 @@ TEST_F(Sweep, WhateverIsReleasedLastKeepsTheReportOpen) {
     }
 }
 
-TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
+TEST_F(Sweep, PropertiesKeepTheirValuesEvenInTheFile) {
     std::set<std::string> unchanged, changed, lost;
     for (const Route& route : routes) {
         report = opened(file);
@@ -115,7 +115,7 @@ TEST_F(Sweep, WhatIsPutIsReadBackAlsoFromTheFile) {
 }
 
 // Reads each property and sets it to the same value, as a host does that copies all settings.
-TEST_F(Sweep, WhateverIsReadCanBePutBack) {
+TEST_F(Sweep, PropertiesAcceptTheValuesThatTheyReturn) {
     std::set<std::string> refused;
     routes.push_back({{}, &IReport::description});
     for (const Route& route : routes) {
@@ -128,14 +128,15 @@ TEST_F(Sweep, WhateverIsReadCanBePutBack) {
                 refused.insert(route.nameOf(put));
         }
     }
-    // No summary sorts the groups yet, and the picture is smaller than hosts may make it.
+    // Setting these properties to their present values fails: no total sorts the groups yet, and the picture
+    // is smaller than hosts may make it.
     EXPECT_THAT(refused,
                 testing::ElementsAre("IArea.TopOrBottomNSortField", "IQVOleObject.Height",
                                      "IQVOleObject.Width", "IReportObject.Height", "IReportObject.Width"));
 }
 
 // An option must be kept even if the object doesn't have the part yet that the option is for.
-TEST_F(Sweep, NewObjectsKeepWhatTheyTake) {
+TEST_F(Sweep, NewObjectsKeepTheOptionsThatTheyAccept) {
     report = newReport({"Orders"});
     report.RunningTotalFields().Add("Total");
     report.ParameterFields().Add("Number", host::qvNumberField);
@@ -165,8 +166,8 @@ TEST_F(Sweep, NewObjectsKeepWhatTheyTake) {
             }
         }
     }
-    // Groups without a total can't be sorted by one, only designers can place a legend freely, all texts are
-    // Unicode, and the default alignment of texts is read as left.
+    // These properties may ignore a value: groups without a total can't be sorted by one, only designers can
+    // place a legend freely, all texts are Unicode, and the default alignment of texts is read as left.
     EXPECT_THAT(unheard, testing::ElementsAre("IArea.TopOrBottomNGroupSortOrder",
                                               "IGraphObject.LegendPosition", "IReport.TranslateDosMemos",
                                               "IReport.TranslateDosStrings", "ITextObject.HorAlignment"));
@@ -227,8 +228,8 @@ TEST_F(Sweep, ARunEndsWellWhateverItsFormatEventsCall) {
             if (before[i][name] != value) lasting.insert(toUtf8(routes[i].interface->name) + "." + name);
         }
     }
-    // Events may change fields in texts, and prompts. A new condition uses fields, which changes their use
-    // counts and types.
+    // Events may make lasting changes only to fields in texts, to prompts, and to the use counts and types of
+    // fields, which change if a new condition uses them.
     EXPECT_THAT(lasting, testing::Each(testing::MatchesRegex(
                              "IFieldElement\\..*|.*\\.(Prompt|UseCount|ValueType|NumberOfBytes)")));
     reopened(report);

@@ -42,7 +42,7 @@ protected:
     }
 };
 
-TEST_F(HostTotals, EveryOperationAtEveryLevel) {
+TEST_F(HostTotals, EqualSqlForEveryOperationAndLevel) {
     const std::string squares = "(sum(Amount * Amount) - sum(Amount) * avg(Amount))";
     const std::string products = "(avg(Amount * Weight) - avg(Amount) * avg(Weight))";
     const std::string sample = "coalesce(" + squares + " / (count(*) - 1), 0)";
@@ -109,7 +109,7 @@ TEST_F(HostTotals, TextsAreSummarizedToo) {
         "GROUP BY 1 ORDER BY count(*) DESC, 1 LIMIT 1) FROM L O GROUP BY 1");
 }
 
-TEST_F(HostTotals, PercentagesOfOuterGroups) {
+TEST_F(HostTotals, PercentagesCompareWithOuterGroups) {
     groupBy({"Region", "City"});
     areaOf(report, "GF1").Suppress(true);
     put("GF2", "PercentOfSum({L.Amount}, {L.City})");
@@ -187,7 +187,7 @@ TEST_F(HostTotals, AGroupNameByAColumnIsThatOfItsOutermostGroup) {
     EXPECT_EQ(printedRows(report).front(), "second");
 }
 
-TEST_F(HostTotals, TopGroupsOnTwoLevelsWithOthersAndWithout) {
+TEST_F(HostTotals, EqualSqlForTopGroupsOnTwoLevels) {
     groupBy({"Region", "City"});
     for (const int level : {0, 1, 2}) summarize(level, "{L.Amount}", qvSTSum);
     for (const int level : {1, 2}) summarize(level, "{L.Amount}", qvSTDistinctCount);
@@ -265,7 +265,8 @@ TEST_F(HostTotals, ConditionsOfHiddenSectionsWorkWithGroupingOnTheServer) {
     }
 }
 
-// In the SQL, R numbers the records and cities. Each region is on the page after all earlier page breaks.
+// The table R of the SQL numbers the records and cities. The page of a region is one more than the page
+// breaks before it.
 TEST_F(HostTotals, PagesShowTheSameWithGroupingOnTheServer) {
     const std::string numbered =
         "WITH R AS (SELECT *, row_number() OVER (ORDER BY Region, City, Id) n, dense_rank() OVER (ORDER BY "

@@ -66,7 +66,7 @@ TEST_F(HostFigures, AreWholeOrMarkedWhereTheirLevelLeavesThemLessRoom) {
     }
 }
 
-TEST_F(HostFigures, OfTheAfternoonAreNotTakenForTheMorning) {
+TEST_F(HostFigures, AfternoonTimesAreNotTakenForMorningTimes) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime(2024, 10, 31, 23, 5, 0)");
     areaOf(report, "D").Suppress(true);
@@ -77,7 +77,7 @@ TEST_F(HostFigures, OfTheAfternoonAreNotTakenForTheMorning) {
 
 // Cut values would be wrong: "1:05:00PM" is ten hours too early, "10/31/20" four years, and "Page 12 of 1"
 // makes no sense.
-TEST_F(HostFigures, OfTimesAndPagesAreWholeOrMarkedToo) {
+TEST_F(HostFigures, TimesAndPageCountsAreWholeOrMarked) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime(2024, 10, 31, 23, 5, 0) + 0 * {Orders.Id}");
     addFormula(report, "Hour", "Time(23, 5, 0)");
@@ -98,7 +98,7 @@ TEST_F(HostFigures, OfTimesAndPagesAreWholeOrMarkedToo) {
 }
 
 // A time that is cut, such as "11:05" without its "PM" or "1:05:00 PM", would be another time.
-TEST_F(HostFigures, OfADateWithItsTimeAreBothOrTheDateAlone) {
+TEST_F(HostFigures, DateTimesAreWholeOrLoseTheirWholeTime) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime(2024, 10, 31, 23, 5, 0)");
     areaOf(report, "D").Suppress(true);
@@ -120,7 +120,7 @@ TEST_F(HostFigures, OfADateWithItsTimeAreBothOrTheDateAlone) {
 }
 
 // If only some rows had room for their time, the others would look like dates without a time.
-TEST_F(HostFigures, OfADateWithItsTimeAreAlikeInAllRows) {
+TEST_F(HostFigures, DateTimesShowTheirTimeInAllRowsOrInNone) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime({Orders.Ordered}, Time(1, 11, 11))");
     const std::string shortDate = "[0-9/]+", longDate = "[A-Za-z]+, [A-Za-z]+ [0-9]+, 202[45]",
@@ -151,7 +151,7 @@ TEST_F(HostFigures, OfADateWithItsTimeAreAlikeInAllRows) {
 }
 
 // Elsewhere, other days and months than in English have the longest names.
-TEST_F(HostFigures, OfADateWithItsTimeHaveRoomForTheLongestNamesOfTheLanguage) {
+TEST_F(HostFigures, DateTimesHaveRoomForTheLongestNamesOfTheLanguage) {
     setUserLocale("pl-PL");
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime(2024, 10, {Orders.Id} mod 20 + 10, 22, 58, 58)");
@@ -162,7 +162,7 @@ TEST_F(HostFigures, OfADateWithItsTimeHaveRoomForTheLongestNamesOfTheLanguage) {
 }
 
 // The names of daily groups have no time that could get lost.
-TEST_F(HostFigures, OfDaysWithTimesAreCutLikeOtherDatesInTheNamesOfGroups) {
+TEST_F(HostFigures, DateTimesInGroupNamesAreCutLikeDates) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Moment", "DateTime(2024, 11, 28, 23, 5, 0) + 0 * {Orders.Id}");
     report.AddGroup(0, "{@Moment}", qvGCDaily, qvAscendingOrder);
@@ -249,7 +249,7 @@ TEST_F(HostFigures, StandInOneLineOfATextAlsoBesideAWord) {
 }
 
 // A date that is cut, such as "11/28/20", would be another date.
-TEST_F(HostFigures, OfDatesAreMarkedToo) {
+TEST_F(HostFigures, DatesThatDoNotFitAreMarked) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Day", "Date(2024, 11, 28) + 0 * {Orders.Id}");
     report.AddGroup(0, "{@Day}", qvGCDaily, qvAscendingOrder);
@@ -285,7 +285,7 @@ TEST_F(HostFigures, OfDatesAreMarkedToo) {
     EXPECT_THAT(pages()[0], AllOf(HasSubstr("November 28, 2024"), HasSubstr("Thursday, No")));
 }
 
-TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
+TEST_F(HostFigures, DatesAreSmallerInLocalesThatNeedMoreRoom) {
     const std::string file = folder.path("american.rpt");
     {
         const Report report = newReport({"Orders"});
@@ -323,7 +323,7 @@ TEST_F(HostFigures, OfDatesAreSmallerUnderALocaleThatWritesThemWider) {
 }
 
 // With a condition formula, each date is fitted separately, and must still look the same.
-TEST_F(HostFigures, OfDatesLookAmongOthersAsTheyDoAlone) {
+TEST_F(HostFigures, DatesLookTheSameIfEachIsFittedSeparately) {
     const Report report = newReport({"Orders"});
     addFormula(report, "Day", "Date(2024, 9, 1) + Remainder({Orders.Id}, 100) * 4");
     addFormula(report, "Moment", "DateTime({@Day}, Time(9, 59, 50) + {Orders.Id})");

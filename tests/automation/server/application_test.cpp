@@ -95,7 +95,8 @@ TEST_F(Application, OpensNoIncompleteReportAfterAReadError) {
             continue;
         }
         opened.Save(copy);
-        EXPECT_GT(std::filesystem::file_size(copy), size) << "with its picture, " << failures;
+        EXPECT_GT(std::filesystem::file_size(copy), size)
+            << "the copy lacks the picture if a read fails after " << failures << " reads";
         const auto saved = application.OpenReport(copy);
         EXPECT_EQ(saved.ReportTitle(), "Orders") << failures;
         EXPECT_TRUE(saved.HasSavedData()) << failures;
@@ -156,7 +157,7 @@ TEST_F(Application, LivesAsLongAsAnythingOfItsReportsIsHeld) {
     EXPECT_EQ(DllCanUnloadNow(), S_OK);
 
     application = host::Application();
-    EXPECT_FALSE(printedRows(ordersByProduct()).empty()) << "all modules are loaded again";
+    EXPECT_FALSE(printedRows(ordersByProduct()).empty()) << "the modules must be loaded again";
 }
 
 TEST_F(Application, ServesThreadsThatRunTheirOwnReports) {
@@ -196,7 +197,7 @@ TEST_F(Application, ServesAReportThatWandersFromThreadToThread) {
     EXPECT_EQ(DllCanUnloadNow(), S_OK);
 }
 
-TEST_F(Application, RegistersItsClassesAndTakesThemOutAgain) {
+TEST_F(Application, RegistersAndUnregistersItsClasses) {
     const std::string other = "[SOFTWARE\\Classes\\Other]\n = \"stays\"\n";
     registry::setFile(folder.write("registry.ini", other));
     ASSERT_EQ(DllRegisterServer(), S_OK);
@@ -226,7 +227,8 @@ TEST_F(Application, MakesListsOfParameterValues) {
     EXPECT_EQ(values.Count(), 1);
     EXPECT_EQ(values.Item(1).StartValue().as<std::string>(), "a");
     EXPECT_EQ(failureOf([&] { values.Item(2); }).result, DISP_E_BADINDEX);
-    EXPECT_NE(++before, values.end()) << "an enumerator sees what was there when it was made";
+    EXPECT_NE(++before, values.end())
+        << "an enumerator must keep the values that were there when it was made";
 }
 
 }  // namespace

@@ -12,8 +12,8 @@ using namespace host;
 using testing::HasSubstr;
 
 struct Ways {
-    // The SQL for the values that the report compares, if it reads something else than the column's values. #
-    // stands for the column.
+    // The SQL for the values that the report compares, if these differ from the column's own. # stands for
+    // the column.
     std::string compared = "#";
     // The type of the linked column in another table if it differs, and the SQL for its values.
     std::string linked = "", copied = "#";
@@ -127,7 +127,7 @@ private:
         sectionOf(report, "RF").AddFieldObject(field, 0, 0);  // so that the rows contain the field
         const auto cells = report.GetNextRows(1, rowCount).result.as<std::vector<Value>>();
         sectionOf(report, "RF").Suppress(true);
-        // Rows don't contain memos, so a missing cell shows that the column is one.
+        // `GetNextRows` leaves out memos. If each row has only one cell, the column is a memo.
         const bool isMemo = cells.size() == rowCount;
         const QVFieldValueType type = isMemo ? qvStringField : columnOf(report, name.c_str()).ValueType();
         const std::string& written = column.values[1];
@@ -221,8 +221,8 @@ private:
         return values;
     }
 
-    // Returns the report's query for the database's EXPLAIN: without the sort, which only the library's own
-    // SQLite can do, and with dates as the database writes them.
+    // Returns the report's query in a form that the database can explain. Removes the sort, which needs a
+    // function of the library, and the braces around dates.
     static std::string statementOf(const Report& report) {
         report.RecordSortFields().Delete(1);
         return std::regex_replace(report.SQLQueryString(), std::regex("\\{\\w+ ('.*?')\\}"), "$1");
@@ -236,7 +236,7 @@ private:
     std::vector<Answer> answers_;
 };
 
-// For types that reports read as texts, but that the database sorts in another order or not at all.
+// The SQL for types that reports read as texts, but that the database sorts differently or not at all.
 constexpr const char* asText = "CAST(# AS text)";
 
 TEST_F(ColumnTypes, OfSqlite) {
@@ -274,7 +274,7 @@ TEST_F(ColumnTypes, OfSqlite) {
         [&](const std::string& sql) {
             const std::string rows = runSqlite(file, sql);
             // Gives the columns a collation that only another program knows, as some files have it. Newer
-            // shells would otherwise protect the list of tables.
+            // versions of sqlite3 allow this change to the list of tables only with "defensive off".
             if (sql.starts_with("CREATE"))
                 runSqlite(file,
                           ".dbconfig defensive off\n"

@@ -53,8 +53,8 @@ protected:
 
     // Checks that printing fails when it reads an order that meets the condition, then repairs the table.
     void failAt(const std::string& condition) const {
-        // SQLite can't calculate the absolute value of the smallest integer, which the view asks for at such
-        // an order.
+        // For such an order, the view calculates the absolute value of the smallest integer, which is an
+        // error in SQLite.
         runSqlite(database,
                   "ALTER TABLE Orders RENAME TO Kept; CREATE VIEW Orders AS SELECT * FROM Kept WHERE "
                   "abs(-9223372036854775807 - (" +
@@ -205,7 +205,8 @@ TEST_F(Figures, RowsOfAHostHaveTheTypesThatTheyHaveNow) {
     report.VerifyOnEveryPrint(false);
     replaceBy(VT_R8, Variant(1.5));
     EXPECT_THAT(printedRows(report), ElementsAre("1.50"));
-    // Some hosts take the types of columns from the values, so a column without values has no type.
+    // Some hosts take the type of a column from its values, so a column without values has no type. Later
+    // values may then have any type.
     replaceBy(VT_EMPTY, {});
     EXPECT_THAT(printedRows(report), ElementsAre());
     replaceBy(VT_BSTR, Variant(u"x1"));
@@ -298,7 +299,7 @@ TEST_F(Figures, FormulasThatCountWhileReadingSeeTheReportsOrder) {
         const auto ranks =
             sqlRows("SELECT row_number() OVER (ORDER BY Quantity, Id), Id FROM Orders ORDER BY 1");
         EXPECT_EQ(printedRows(report), ranks);
-        // A second formula counts in the same variable until it is deleted.
+        // The second formula adds to the same variable, so it changes the ranks until it is deleted.
         addFormula(report, "More", "WhileReadingRecords; NumberVar n := n + 1; ''");
         showPlainly(report, "D", {"{@More}"});
         EXPECT_NE(printedRows(report), ranks);
@@ -491,7 +492,7 @@ TEST_F(Figures, AnAlertOnTheReportsTotalFiresAlsoWithoutAnyGroup) {
     }
 }
 
-TEST_F(Figures, AFormulaAsksTheAlertThatHasTheNameNow) {
+TEST_F(Figures, AFormulaFindsAnAlertByItsPresentName) {
     const auto alerts = report.ReportAlerts();
     alerts.Add("Some", "", true, "True");
     addFormula(report, "Count",
@@ -771,7 +772,7 @@ TEST_F(Figures, ALinkedSubreportHasItsRecordsAgainWhenOnlySomeWereReadAnew) {
     for (const Case& each : cases) {
         SCOPED_TRACE(&each - cases);
         const auto orders = customersWithOrders("D");
-        tablesOf(orders).Item(1).Location(database);  // so that it doesn't move with the main report
+        tablesOf(orders).Item(1).Location(database);  // so that the subreport doesn't move with the report
         showPlainly(orders, "D", {"{Orders.Id}"});
         const std::vector<std::string> before = printedRows(report);
         each.changeMain();

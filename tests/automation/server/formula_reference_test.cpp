@@ -30,7 +30,7 @@ std::string tablesOfFunctions() {
     for (const Entry& entry : entries) {
         switch (entry.kind) {
             case Entry::heading:
-                EXPECT_EQ(names, "") << "needs an ABOUT";
+                EXPECT_EQ(names, "") << "these functions need an ABOUT in functions.inc";
                 text += "\n### " + entry.text + "\n\n" + (entry.more.empty() ? "" : entry.more + "\n\n") +
                         "| | | |\n|---|---|---|\n";
                 break;
@@ -50,7 +50,7 @@ std::string tablesOfFunctions() {
                 break;
         }
     }
-    EXPECT_EQ(names, "") << "needs an ABOUT";
+    EXPECT_EQ(names, "") << "these functions need an ABOUT in functions.inc";
     return text;
 }
 

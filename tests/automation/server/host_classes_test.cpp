@@ -168,7 +168,8 @@ TEST_F(HostClasses, AnExceptionFromAHandlerEndsTheJobAndReachesItsCaller) {
             std::filesystem::remove(pdf);
             {
                 const auto failing = section.format([] { throw std::domain_error("enough"); });
-                const auto others = report.AfterFormatPage([] { ADD_FAILURE() << "the job goes on"; });
+                const auto others =
+                    report.AfterFormatPage([] { ADD_FAILURE() << "the job must end with the exception"; });
                 EXPECT_THROW(job(), std::domain_error);
             }
             EXPECT_FALSE(std::filesystem::exists(pdf));

@@ -205,7 +205,7 @@ TEST_F(ReportForHosts, KeepsOnePaperSettingWhenAnotherIsSet) {
     EXPECT_EQ(failureOf([&] { report.PaperSize(QVPaperSize{257}); }).result, E_INVALIDARG);
     EXPECT_EQ(failureOf([&] { report.LeftMargin(20000); }).result, E_INVALIDARG);
     EXPECT_EQ(failureOf([&] { report.SelectPrinter("a", "b", "c"); }).result, resultOfError(30415));
-    EXPECT_EQ(report.PrinterSetupEx(0), 1) << "nobody can be asked";
+    EXPECT_EQ(report.PrinterSetupEx(0), 1) << "without a screen, the printer dialog is cancelled";
     EXPECT_EQ(report.PaperSize(), qvPaperA4);
 }
 
@@ -557,7 +557,7 @@ TEST_F(ReportForHosts, HasItsObjectsAsProperties) {
     report.Areas().Item("D").Sections().Add();
     before = after;
     classes->GetDynamicClassInfo(nullptr, &after);
-    EXPECT_GT(after, before) << "sections are properties too";
+    EXPECT_GT(after, before) << "the new section must be a property of the report";
 
     const char16_t* name = u"HEADING";
     DISPID id = 0;
@@ -569,7 +569,8 @@ TEST_F(ReportForHosts, HasItsObjectsAsProperties) {
     Variant found;
     ASSERT_EQ(object->Invoke(id, IID(), 0, DISPATCH_PROPERTYGET, &none, found.out(), nullptr, nullptr), S_OK);
     EXPECT_EQ(queryInterface<ITextObject>(found.dispatch), text.as<ITextObject>());
-    EXPECT_NE(failureOf([&] { text.Name("Export"); }).result, S_OK) << "it would hide a member";
+    EXPECT_NE(failureOf([&] { text.Name("Export"); }).result, S_OK)
+        << "an object can't have the name of a member";
 }
 
 TEST_F(ReportForHosts, IsKeptInAContainersStorage) {

@@ -212,7 +212,8 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     writeSnippets("README.md", "first.py", "python");
     runHostOfReadme(python + "first.py");
 
-    // A host may have functions with the names of the libraries' own, and these must not call them.
+    // A host may have functions with the same names as functions in the libraries. The libraries must still
+    // call their own.
     const std::string libraries = prefix + "/lib/varnock/*.so";
     folder.write(
         "names.cpp",
@@ -232,7 +233,7 @@ TEST_F(InstalledLibrary, ServesTheExamples) {
     EXPECT_THAT(text, HasSubstr("Page 2 of " + std::to_string(pages)));
     EXPECT_THAT(textOfPdf(folder.path("sales.pdf"), "-l 1"),
                 testing::AllOf(HasSubstr("Asia Pacific"), HasSubstr("Q4"), HasSubstr("Total")));
-    EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text) << "the saved data gives the same pages";
+    EXPECT_EQ(textOfPdf(folder.path("sales_again.pdf")), text) << "the saved data must give the same pages";
 
     const std::string exportReport =
         python + PROJECT_IN_SHELL "/examples/export_report.py " + folder.path("sales.rpt") + " " + pdf;

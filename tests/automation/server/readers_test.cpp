@@ -247,7 +247,7 @@ TEST_F(Readers, HaveTheSettingsOfALogonForAllReports) {
     logOff();
     EXPECT_NE(failureOf(logOff).text, "");
 
-    // A logon to the report itself doesn't have the settings of the logon for all reports.
+    // After a logon to the report itself, the settings of the logon for all reports no longer apply.
     made("ann", "items").Save(folder.path("items.rpt"));
     const host::Report items = opened("items.rpt");
     logOnSetting("role bob");
@@ -307,7 +307,8 @@ TEST_F(Readers, LeaveNoSessionBehindWhenTheirReportsClose) {
     server.run("ALTER ROLE ann LOGIN");
 }
 
-// The database's client knows the password of the report's author, but must not log on with it instead.
+// The database's client knows the password of the report's author, but must not use it when the logon of
+// another reader fails.
 TEST_F(Readers, GetNobodyElsesRecordsOnceTheirLogonForAllReportsFails) {
     made("ann").Save(folder.path("both.rpt"));
     letMachineLogOn();
@@ -329,7 +330,8 @@ TEST_F(Readers, GetNobodyElsesRecordsOnceTheirLogonForAllReportsFails) {
     unsetenv("PGPASSFILE");
 }
 
-// The logon for all reports lacks a setting of this table, which the client can still read as the same user.
+// The logon for all reports lacks a setting of this table. The report can still read the table if the
+// database's client knows the password of the same user.
 TEST_F(Readers, MayUseTheAccountOfTheMachineIfItIsTheirOwn) {
     const host::Report report = newReport({});
     report.Database().AddOLEDBSource(
@@ -395,7 +397,8 @@ TEST_F(Readers, GetAnErrorWhereTheyCannotLogOn) {
     expectRowsOf("ann", report, "logged on for all reports");
 }
 
-// The subreport's command names a data source, but no database, and must still follow each kind of logon.
+// The subreport reads a command whose connection names a data source, but no database. It must still follow
+// each kind of logon.
 TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
     const auto textFor = [](const std::string& user) {
         return std::string("DSN=") + Server::dataSource + ";UID=" + user + ";PWD=" + user;
@@ -413,7 +416,7 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
         [&](const std::string& user) { logOn(report, user, user); },
         [&](const std::string& user) { stock.ConnectBufferString(textFor(user)); },
         [&](const std::string& user) { stock.SetTableLocation("stock", "", textFor(user)); },
-        // These properties have other names than those that the logons above have set.
+        // In a connection that was set as a text, the properties have the names from this text.
         [&](const std::string& user) {
             for (const char* name : {"UID", "PWD"})
                 stock.ConnectionProperties()[name].as<host::ConnectionProperty>().Value(user);
@@ -423,7 +426,7 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
             logOnAs(user);
             EXPECT_THAT(printedRows(report), testing::AllOf(Each(user), SizeIs(5)));
         }
-        // A logon without a password fails. It doesn't use the password given above, whatever its name.
+        // A logon without a password must fail instead of using the password of the logon before it.
         logOn(report, "ann", "");
         EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("failed"));
     }
@@ -523,7 +526,7 @@ TEST_F(Readers, MayLogOnToAnyTableOnceTheReportHasRun) {
 
 // The subreport must keep its own logon when the report's user changes, even if both are the same for a
 // while.
-TEST_F(Readers, LeaveSubreportsAUserOfTheirOwn) {
+TEST_F(Readers, KeepTheUserOfASubreportThatHasItsOwn) {
     for (const bool hasTwoTables : {false, true}) {
         const host::Report report = made("ann");
         const host::Report inner = report.OpenSubreport("Inner");

@@ -18,7 +18,8 @@ TEST_F(TablesOfHosts, AreLinkedByTheirOwnFields) {
                                                         qvJTEqual, qvLTLookupParallel, false, 0);
         return made.SourceFields()[1].Name() + made.DestinationFields()[1].Name();
     };
-    // Both tables have a column "Id", so a column of the wrong table stands for the one with the same name.
+    // If the host names a column of the wrong table, the link uses the column with the same name in the right
+    // one.
     EXPECT_EQ(link("{Customers.Id}", "{Orders.Id}"), "{Orders.Id}{Customers.Id}");
     EXPECT_EQ(link(2, 1), "{Orders.CustomerId}{Customers.Id}");
     const std::tuple<Value, Value, HRESULT, const char*> refusals[] = {
@@ -91,7 +92,7 @@ TEST_F(TablesOfHosts, MoveWithTheQueryOfTheHost) {
 
 // If a database has a write-ahead log, SQLite gives nobody exclusive access while the report has the file
 // open.
-TEST_F(TablesOfHosts, LeaveTheFileToItsProgramOnceTheirReportCloses) {
+TEST_F(TablesOfHosts, UnlockTheirFileWhenTheReportCloses) {
     EXPECT_EQ(runSqlite(database, "PRAGMA journal_mode = WAL"), "wal\n");
     report = newReport({"Orders"});
     show(report, "D", {"{Orders.Id}"});
@@ -115,7 +116,8 @@ TEST_F(TablesOfHosts, LeaveNothingBesideTheDatabaseOfAnotherUser) {
         show(report, "D", {"{Orders.Id}"});
         EXPECT_FALSE(printedRows(report).empty());
         ASSERT_EQ(seteuid(0), 0);
-        // If everybody may write to the database, the owner may also write to these files, so they can stay.
+        // SQLite gives this file the permissions of the database. It may stay only if everybody can write to
+        // it.
         EXPECT_EQ(std::filesystem::exists(database + "-shm"), rights == 0666);
     }
 
@@ -177,8 +179,8 @@ TEST_F(TablesOfHosts, LeaveNoTableOfAFormerCustomerInTheReport) {
     }
 }
 
-// The name of the database in the connection must change along with the path, or else the table would seem to
-// be there already.
+// Changing the path must also change the name of the database in the connection. Otherwise, the report would
+// think that the table is already in its new file.
 TEST_F(TablesOfHosts, GoBackToAFileThatOtherTablesReadByAnotherPath) {
     const std::string former = folder.path("former.db");
     std::filesystem::copy_file(database, former);

@@ -109,7 +109,7 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
     EXPECT_THAT(html(qvUISafeArrayType),
                 testing::AllOf(HasSubstr("Assam"), testing::Not(HasSubstr("Arabica"))));
     EXPECT_EQ(failureOf([&] { html(qvBSTRType); }).result, E_NOTIMPL);
-    // Options for page data must not shorten the texts of HTML pages.
+    // `ValueFormatOptions` is for page data, and must not shorten the texts of HTML pages.
     report.FormulaFields().Add("Lines", "'one' + Chr(13) + 'two'");
     sectionOf(report, "D").AddFieldObject("{@Lines}", 0, 0).CanGrow(true);
     for (const int options : {qvIncludeFieldValues + 0, 0}) {
@@ -128,7 +128,7 @@ TEST_F(Viewers, RenderOneGroupAsHtml) {
 }
 
 // Most sites refuse to appear in a frame, so links to them must leave it.
-TEST_F(Viewers, LeaveTheFrameOfThePagesByLinksToOtherHosts) {
+TEST_F(Viewers, OpenLinksToOtherSitesOutsideTheFrame) {
     for (const auto& [address, leaves] : {std::pair("https://shop.example/?order=7", true),
                                           {"//shop.example/", true},
                                           {"mailto:a@b.example", false},

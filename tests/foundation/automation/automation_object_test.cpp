@@ -173,7 +173,7 @@ TEST_F(AutomationObject, hasANameOfItsOwn) {
     EXPECT_EQ(second.getName(), u"Section2");
     Section& third = document->addSection();
     third.kind = 0;
-    EXPECT_EQ(third.getName(), u"Section3") << "the first number that is free";
+    EXPECT_EQ(third.getName(), u"Section3") << "a new section must get the first free number";
 
     for (const char16_t* refused : {u"", u"1st", u"_a", u"a-b", u"a b", u"SECTION1"}) {
         EXPECT_FALSE(third.setName(refused)) << narrow(refused);

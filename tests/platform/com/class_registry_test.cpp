@@ -67,7 +67,7 @@ TEST(ClassRegistry, createsWhatModulesInTheSettingsOffer) {
                      "= \"./class_server.dll\"\n"));
     const std::filesystem::path former = std::filesystem::current_path();
     std::filesystem::current_path(TEST_MODULES);
-    EXPECT_EQ(createInstance(id, made), REGDB_E_CLASSNOTREG) << "only full paths are loaded";
+    EXPECT_EQ(createInstance(id, made), REGDB_E_CLASSNOTREG) << "a module must be named by its full path";
     std::filesystem::current_path(former);
     EXPECT_EQ(classIdFromProgramId(u"Test.Numbered.1", id), REGDB_E_CLASSNOTREG);
     registry::setFile({});
