@@ -9,7 +9,7 @@ namespace {
 
 // Measures only this many characters of a line, because measuring takes time, and no chart is wide enough for
 // more.
-constexpr std::size_t longestLine = 400;
+constexpr std::size_t maxLineLength = 400;
 
 bool isBreak(char16_t c) {
     return c <= u' ';
@@ -80,7 +80,7 @@ const Font& Canvas::fontOf(short object) {
 
 double Canvas::widthOf(TextView text, const Font& font) {
     ruler_->select(font.upright);
-    return ruler_->textExtent(text.substr(0, longestLine)).cx;
+    return ruler_->textExtent(text.substr(0, maxLineLength)).cx;
 }
 
 void Canvas::tellApart(std::vector<CString> names) {
@@ -112,9 +112,9 @@ CString Canvas::fittedRest(TextView name, std::size_t from, const Font& font, do
     };
     const CString shown = usual(name);
     // Doesn't look for differences between more names than this, because nobody reads so many one by one.
-    constexpr std::size_t mostNames = 100;
+    constexpr std::size_t maxNames = 100;
     const std::size_t dots = shown.view().find(u'…'), shared = sharedBeginning(name);
-    if (dots == TextView::npos || names_.size() > mostNames) return shown;
+    if (dots == TextView::npos || names_.size() > maxNames) return shown;
     // Keeps the word that differs from another name if both would be shortened to the same text. For
     // instance, "Region North 1" and "Region South 1" could both become "Reg…1".
     for (const TextView other : names_) {
@@ -135,7 +135,7 @@ CString Canvas::fittedRest(TextView name, std::size_t from, const Font& font, do
 }
 
 CString Canvas::fitted(TextView text, const Font& font, double width, std::size_t shared) {
-    std::u16string line(trimmed(text).substr(0, longestLine));
+    std::u16string line(trimmed(text).substr(0, maxLineLength));
     std::ranges::replace_if(line, isBreak, u' ');
     if (widthOf(line, font) <= width + 1) return TextView(line);
 
@@ -151,9 +151,9 @@ CString Canvas::fitted(TextView text, const Font& font, double width, std::size_
     };
     // The longest number that is kept at the end of a shortened name. Names such as "Customer 117" differ in
     // nothing else.
-    constexpr std::size_t longestNumber = 6;
+    constexpr std::size_t maxNumberLength = 6;
     const std::size_t digits = line.size() - 1 - line.find_last_not_of(u"0123456789");
-    std::size_t tail = line.size() - (digits <= longestNumber ? digits : 0);
+    std::size_t tail = line.size() - (digits <= maxNumberLength ? digits : 0);
     const CString dots = u"…";
     const double ofDots = widthOf(dots, font), mostForTail = width * 0.7;
     const bool isLikeAnother = shared < line.size() && part(0, width - ofDots).size() <= shared;
@@ -174,7 +174,7 @@ CString Canvas::fitted(TextView name, TextView number, const Font& font, double 
     return nameWithNumber(fitted(name, font, width - widthOf(u" " + CString(number), font)), number);
 }
 
-std::vector<CString> Canvas::wrapped(TextView text, const Font& font, double width, int mostLines,
+std::vector<CString> Canvas::wrapped(TextView text, const Font& font, double width, int maxLines,
                                      bool* isWhole) {
     std::vector<CString> lines;
     bool isLost = false;
@@ -183,9 +183,9 @@ std::vector<CString> Canvas::wrapped(TextView text, const Font& font, double wid
     const std::size_t shared = sharedBeginning(whole);
     while (!text.empty()) {
         std::size_t length = text.size();
-        if (std::ssize(lines) + 1 < mostLines) {
+        if (std::ssize(lines) + 1 < maxLines) {
             length = 0;
-            for (std::size_t end = 1; end <= std::min(text.size(), longestLine); ++end) {
+            for (std::size_t end = 1; end <= std::min(text.size(), maxLineLength); ++end) {
                 if (end < text.size() && !isBreak(text[end])) continue;
                 if (length && widthOf(text.substr(0, end), font) > width) break;
                 length = end;

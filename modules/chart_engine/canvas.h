@@ -69,7 +69,7 @@ public:
     CString fitted(TextView name, TextView number, const Font& font, double width);
     // Breaks the text at blanks and line ends, and shortens the last line. `isWhole` returns whether nothing
     // was lost.
-    std::vector<CString> wrapped(TextView text, const Font& font, double width, int mostLines,
+    std::vector<CString> wrapped(TextView text, const Font& font, double width, int maxLines,
                                  bool* isWhole = nullptr);
 
     void area(Element element, Points points, const Brush& brush, const Pen& pen = noPen);

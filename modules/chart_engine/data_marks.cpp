@@ -8,7 +8,7 @@ namespace varnock::chart {
 namespace {
 
 // Labels take only this many marks and lines into account, because comparing them takes time.
-constexpr std::size_t mostMarks = 2000;
+constexpr std::size_t maxMarks = 2000;
 
 bool isDark(const Paint& paint) {
     const COLORREF colour = paint.colour;
@@ -73,11 +73,11 @@ void ValueLabels::addAround(Point at, double markSize, int series, int group, do
 }
 
 void ValueLabels::noteLine(int series, Point from, Point to) {
-    if (areShown_ && lines_.size() < mostMarks) lines_.push_back({series, from, to});
+    if (areShown_ && lines_.size() < maxMarks) lines_.push_back({series, from, to});
 }
 
 void ValueLabels::noteMark(const Box& mark) {
-    if (areShown_ && !isCrowded_ && marks_.size() < mostMarks) marks_.push_back(mark);
+    if (areShown_ && !isCrowded_ && marks_.size() < maxMarks) marks_.push_back(mark);
 }
 
 CString ValueLabels::textOf(int series, int group, double value) const {

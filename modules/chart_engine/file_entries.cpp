@@ -22,7 +22,7 @@ struct RamFileNames {
     std::uint64_t count = 0;
 } ramFileNames;
 
-constexpr std::size_t largestRamFile = 1 << 28;
+constexpr std::size_t maxRamFileSize = 1 << 28;
 
 }  // namespace
 
@@ -63,7 +63,7 @@ short IOclose(Path* path) {
 LONG IOwrite(Path* path, const void* bytes, LONG count) {
     if (!path || !path->file || !bytes || count <= 0) return 0;
     const auto start = std::size_t(path->position), size = std::size_t(count);
-    if (start > path->file->bytes.size() || start + size > largestRamFile) return 0;
+    if (start > path->file->bytes.size() || start + size > maxRamFileSize) return 0;
     path->file->bytes.replace(start, size, static_cast<const char*>(bytes), size);
     path->position += count;
     return count;
@@ -81,7 +81,7 @@ LONG IOseek(Path* path, LONG offset, short origin) {
 short Save_TIFFGraphPath(Path* path, Graph* graph, short fileNumber, short withData, short) try {
     if (!graph) return failed;
     const std::string file = graphFileOf(*graph, fileNumber, withData);
-    return file.size() <= largestRamFile && IOwrite(path, file.data(), LONG(file.size())) ? done : failed;
+    return file.size() <= maxRamFileSize && IOwrite(path, file.data(), LONG(file.size())) ? done : failed;
 } catch (const std::bad_alloc&) {
     throw;
 } catch (...) {

@@ -98,12 +98,12 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
         return plan;
     }
     plan.width = spacing - gap;
-    const int mostLines = int(std::clamp(mostHeight / font.height, 1.0, 3.0));
-    int fewestLines = mostLines;  // the least number of lines that a shortened name has
+    const int maxLines = int(std::clamp(mostHeight / font.height, 1.0, 3.0));
+    int fewestLines = maxLines;  // the least number of lines that a shortened name has
     bool fit = true;
     for (std::size_t i = 0; plan.stride == 1 && i < axis.ticks.size(); ++i) {
         bool isWhole = true;
-        const auto lines = canvas_.wrapped(axis.ticks[i].text, font, plan.width, mostLines, &isWhole);
+        const auto lines = canvas_.wrapped(axis.ticks[i].text, font, plan.width, maxLines, &isWhole);
         plan.lines = std::max(plan.lines, int(lines.size()));
         if (!isWhole) fewestLines = std::min(fewestLines, int(lines.size()));
         fit &= isWhole;
@@ -197,12 +197,12 @@ void Frame::placeAxes(Box area) {
     drawLevelLabels(level, plan, outer);
     const double spacing = spacingOf(side, plot_.height());
     const int stride = strideFor(sideFont.height, spacing);
-    const int mostLines =
+    const int maxLines =
         side.namesGroups ? int(std::clamp((spacing - gap / 2) / sideFont.height, 1.0, 3.0)) : 1;
     for (std::size_t i = firstShown(side, stride); sideWidth > 0 && i < side.ticks.size();
          i += std::size_t(stride)) {
         const Tick& tick = side.ticks[i];
-        std::vector<CString> lines = canvas_.wrapped(tick.text, sideFont, sideWidth, mostLines);
+        std::vector<CString> lines = canvas_.wrapped(tick.text, sideFont, sideWidth, maxLines);
         Point at = (isUpright_ ? atPlaces(0, tick.place) : atPlaces(tick.place, 0)) -
                    Point{gap, (double(lines.size()) - 1) * sideFont.height / 2};
         for (CString& line : lines) {

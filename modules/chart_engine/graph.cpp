@@ -69,7 +69,7 @@ short leadOf(const void* value) {
 
 constexpr double missingValue = std::numeric_limits<double>::quiet_NaN();
 // Larger values are treated as missing, so that sums and differences stay finite.
-constexpr double largestValue = 1e290;
+constexpr double maxValue = 1e290;
 
 }  // namespace
 
@@ -157,7 +157,7 @@ bool Graph::setGroupLabel(int group, TextView text) {
 
 bool Graph::setValue(int series, int group, std::optional<double> number) {
     if (series < 0 || series >= seriesCount() || group < 0 || group >= groupCount()) return false;
-    if (number && !(std::abs(*number) <= largestValue)) number.reset();
+    if (number && !(std::abs(*number) <= maxValue)) number.reset();
     if (number == value(series, group)) return true;
     values_[std::size_t(series * groupCount() + group)] = number.value_or(missingValue);
     changed();

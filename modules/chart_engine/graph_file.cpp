@@ -18,7 +18,7 @@ namespace {
 
 constexpr int graphFileVersion = 1;
 // Limits the memory for attributes, because a line of a few bytes can stand for a value of hundreds.
-constexpr std::size_t mostAttributesOfFile = 1 << 17;
+constexpr std::size_t maxAttributesOfFile = 1 << 17;
 
 void addNumber(std::string& file, auto number) {
     char digits[32];
@@ -137,7 +137,7 @@ std::optional<Graph> graphFromFile(std::string_view file, short fileNumber) {
         if (word == "end") {
             return graph;
         } else if (word == "a") {
-            isSound = readAttribute(line, graph) && graph.attributes().size() <= mostAttributesOfFile;
+            isSound = readAttribute(line, graph) && graph.attributes().size() <= maxAttributesOfFile;
         } else if (word == "t") {
             isSound = line.read(a) && a >= 0 && a < int(Title::count);
             if (isSound) graph.setTitle(Title(a), line.text());

@@ -9,8 +9,8 @@ void drawHeading(Canvas& canvas, Title which, short object, Attribute<short> sho
     const Graph& graph = canvas.graph();
     if (!graph.get(shows) || graph.get(attribute::isRemoved, {object})) return;
     const Font& font = canvas.fontOf(object);
-    const int mostLines = int(std::clamp(area.height() * 0.25 / font.height, 1.0, 3.0));
-    std::vector<CString> lines = canvas.wrapped(graph.title(which), font, area.width(), mostLines);
+    const int maxLines = int(std::clamp(area.height() * 0.25 / font.height, 1.0, 3.0));
+    std::vector<CString> lines = canvas.wrapped(graph.title(which), font, area.width(), maxLines);
     const double height = double(lines.size()) * font.height;
     if (lines.empty() || height > area.height() / 2) return;
 

@@ -106,7 +106,7 @@ Point swatchSize(const ChartData& data, const Font& font) {
 std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, int count, bool isBelow,
                                          Point most) {
     const Font& font = canvas.fontOf(object::legendEntry);
-    const int mostRows = int(std::clamp(most.y / rowHeightOf(font), 0.0, 200.0));
+    const int maxRows = int(std::clamp(most.y / rowHeightOf(font), 0.0, 200.0));
     constexpr double between = LegendLayout::between;
     const auto columnsFor = [&](double width) {
         return int(std::clamp((most.x + between) / (width + between), 1.0, 20.0));
@@ -114,7 +114,7 @@ std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, 
 
     LegendLayout made;
     made.entries =
-        legendEntries(canvas.graph(), data, std::min(count, mostRows * columnsFor(font.height * 2)));
+        legendEntries(canvas.graph(), data, std::min(count, maxRows * columnsFor(font.height * 2)));
     for (LegendEntry& entry : made.entries) {
         entry.nameWidth = canvas.widthOf(entry.name, font);
         made.nameWidth = std::max(made.nameWidth, entry.nameWidth);
@@ -129,7 +129,7 @@ std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, 
     made.nameWidth = std::min(made.nameWidth, most.x - made.besideName);
     if (made.entries.empty() || made.nameWidth <= 0) return std::nullopt;
     // Shortens the names if that makes room for all, unless too little of them would be left.
-    const int wantedColumns = (count + mostRows - 1) / mostRows;
+    const int wantedColumns = (count + maxRows - 1) / maxRows;
     const double shortened = (most.x + between) / wantedColumns - between - made.besideName;
     if (shortened >= font.height * 5) made.nameWidth = std::min(made.nameWidth, shortened);
 
@@ -137,10 +137,10 @@ std::optional<LegendLayout> layOutLegend(Canvas& canvas, const ChartData& data, 
     double lineWidth = count * (made.besideName + between) - between;
     for (const LegendEntry& entry : made.entries) lineWidth += entry.nameWidth;
     made.isOneLine = isBelow && std::ssize(made.entries) == count && lineWidth <= most.x;
-    const int mostColumns = made.isOneLine ? count : columnsFor(entryWidth - 1);
-    made.shown = std::min(int(made.entries.size()), mostRows * mostColumns);
+    const int maxColumns = made.isOneLine ? count : columnsFor(entryWidth - 1);
+    made.shown = std::min(int(made.entries.size()), maxRows * maxColumns);
     if (repeatsAxis(data) && made.shown < count) return std::nullopt;
-    made.rows = isBelow ? (made.shown + mostColumns - 1) / mostColumns : std::min(made.shown, mostRows);
+    made.rows = isBelow ? (made.shown + maxColumns - 1) / maxColumns : std::min(made.shown, maxRows);
     made.columns = (made.shown + made.rows - 1) / made.rows;
     made.width = made.isOneLine ? lineWidth : made.columns * (entryWidth + between) - between;
     made.height = made.rows * rowHeightOf(font);

@@ -8,7 +8,7 @@
 namespace varnock::chart {
 namespace {
 
-constexpr int mostDivisions = 100;
+constexpr int maxDivisions = 100;
 
 // Returns the smallest step that isn't below `least`. Steps are 1, 2 or 5 times a power of ten. Steps such as
 // 25 are only used if they are multiples of `unit`.
@@ -44,7 +44,7 @@ int decimalsFor(double value, double step) {
 std::vector<double> roundValues(double low, double high, double step) {
     std::vector<double> values;
     const double first = std::floor(low / step + 1e-9), last = std::ceil(high / step - 1e-9);
-    for (int i = 0; i <= last - first && i <= 2 * mostDivisions; ++i) values.push_back((first + i) * step);
+    for (int i = 0; i <= last - first && i <= 2 * maxDivisions; ++i) values.push_back((first + i) * step);
     return values;
 }
 
@@ -102,7 +102,7 @@ ScaleWishes dataScaleWishes(const Graph& graph, Extent extent, Zero zero) {
     return {extent,
             zero,
             graph.get(is3D ? attribute::dataAxisRange3D : attribute::dataAxisRange),
-            divisions.method ? std::clamp<int>(divisions.number, 1, mostDivisions) : 0,
+            divisions.method ? std::clamp<int>(divisions.number, 1, maxDivisions) : 0,
             graph.get(attribute::dataAxisFormat),
             graph.get(attribute::dataAxisAutoScale) != 0,
             is3D ? object::dataLabel3D : object::dataLabel};

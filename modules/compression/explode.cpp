@@ -26,7 +26,7 @@ public:
                 const LengthClass& lengths = lengthClasses[takeSymbol(lengthCode)];
                 const unsigned length = lengths.base + take(lengths.extraBits);
                 if (length == endLength) break;
-                const unsigned low = length == shortestCopy ? lowBitsOfShortest : lowBits;
+                const unsigned low = length == minCopyLength ? lowBitsOfShortest : lowBits;
                 const unsigned high = takeSymbol(distanceCode) << low;
                 const unsigned distance = high + take(low) + 1;
                 if (distance > position_ && !wrapped_) return badCompressedData;

@@ -35,7 +35,7 @@ public:
         while (position_ < end_) {
             advance(1);
             const Copy next = findCopy();
-            if (copy.length < shortestWorthwhile || next.length > copy.length) {
+            if (copy.length < minWorthwhileLength || next.length > copy.length) {
                 putByte(text_[position_ - 1]);
                 copy = next;
             } else {
@@ -52,11 +52,11 @@ public:
 
 private:
     // The format also has copies of two bytes, which save next to nothing.
-    static constexpr unsigned shortestWorthwhile = 3;
-    static constexpr unsigned longestCopy = endLength - 1;
+    static constexpr unsigned minWorthwhileLength = 3;
+    static constexpr unsigned maxCopyLength = endLength - 1;
     static constexpr unsigned textSize = 3 * windowSize;
     static constexpr unsigned hashSize = 4096;
-    static constexpr unsigned mostCompared = 64;
+    static constexpr unsigned maxComparisons = 64;
     static constexpr std::uint16_t nowhere = 0xFFFF;
 
     struct Copy {
@@ -74,7 +74,7 @@ private:
     // Reads more data. Keeps the dictionary before `position_`, and at least enough for the longest copy
     // after it.
     void fill() {
-        if (end_ - position_ > longestCopy || atEnd_) return;
+        if (end_ - position_ > maxCopyLength || atEnd_) return;
         if (position_ >= 2 * windowSize) {
             std::memmove(text_, text_ + windowSize, end_ - windowSize);
             const auto move = [](std::uint16_t& place) {
@@ -96,7 +96,7 @@ private:
 
     void advance(unsigned count) {
         for (; count; --count, ++position_) {
-            if (position_ + shortestWorthwhile <= end_) {
+            if (position_ + minWorthwhileLength <= end_) {
                 std::uint16_t& newest = newest_[hashAt(position_)];
                 older_[position_ % windowSize] = newest;
                 newest = static_cast<std::uint16_t>(position_);
@@ -107,10 +107,10 @@ private:
 
     Copy findCopy() const {
         Copy best;
-        const unsigned longest = std::min(end_ - position_, longestCopy);
-        if (longest < shortestWorthwhile) return best;
+        const unsigned longest = std::min(end_ - position_, maxCopyLength);
+        if (longest < minWorthwhileLength) return best;
         unsigned place = newest_[hashAt(position_)];
-        for (unsigned left = mostCompared; left && place != nowhere; --left) {
+        for (unsigned left = maxComparisons; left && place != nowhere; --left) {
             const unsigned distance = position_ - place;
             if (distance > dictionarySize_) break;
             const auto differing =
@@ -123,7 +123,7 @@ private:
             if (older >= place) break;
             place = older;
         }
-        return best.length < shortestWorthwhile ? Copy{} : best;
+        return best.length < minWorthwhileLength ? Copy{} : best;
     }
 
     void put(unsigned value, unsigned count) {

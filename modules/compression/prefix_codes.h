@@ -11,7 +11,7 @@
 namespace varnock::imploded {
 
 inline constexpr unsigned windowSize = 4096;
-inline constexpr unsigned shortestCopy = 2;
+inline constexpr unsigned minCopyLength = 2;
 inline constexpr unsigned endLength = 519;
 inline constexpr unsigned lowBitsOfShortest = 2;
 

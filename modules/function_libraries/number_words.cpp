@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::size_t mostDigits = 21;
+constexpr std::size_t maxDigits = 21;
 
 struct Digits {
     std::string whole;
@@ -48,7 +48,7 @@ std::u16string widened(const std::string& digits) {
 std::u16string numberInWords(double number, int decimals, NumberForm form, const LanguageWords& language) {
     if (!std::isfinite(number) || decimals < 0 || std::fabs(number) >= 1e21) return {};
     const Digits digits = roundedDigits(number, decimals);
-    if (digits.whole.size() > mostDigits) return {};
+    if (digits.whole.size() > maxDigits) return {};
     const auto isZero = [](const std::string& text) { return text.find_first_not_of('0') == text.npos; };
 
     std::u16string words;

@@ -13,9 +13,9 @@ namespace varnock::kit {
 namespace {
 
 // Limits the style sheet. Further looks are written in the elements themselves.
-constexpr std::size_t mostClasses = 10'000;
-constexpr std::size_t mostPictures = 1'000;
-constexpr std::size_t mostPictureBytes = 16 << 20;
+constexpr std::size_t maxClasses = 10'000;
+constexpr std::size_t maxPictures = 1'000;
+constexpr std::size_t maxPictureBytes = 16 << 20;
 
 // Returns the font's family, and a generic one in case it is missing. Takes the kind of font from the
 // installed face, because the kind that reports and hosts state may be wrong.
@@ -98,14 +98,14 @@ void HtmlStyles::addClass(HtmlLook& look, std::string& name, const std::string& 
 
 void HtmlStyles::add(HtmlLook& look, const std::string& rules) {
     const auto known = rules_.find(rules);
-    if (known == rules_.end() && classCount_ >= mostClasses) return look.addRules(rules);
+    if (known == rules_.end() && classCount_ >= maxClasses) return look.addRules(rules);
     addClass(look, known == rules_.end() ? rules_[rules] : known->second, rules);
 }
 
 void HtmlStyles::add(HtmlLook& look, const PageFont& font) {
     const auto known = fonts_.find(font);
     if (known != fonts_.end()) return addClass(look, known->second, {});
-    if (classCount_ >= mostClasses) return look.addRules(cssFont(font));
+    if (classCount_ >= maxClasses) return look.addRules(cssFont(font));
     addClass(look, fonts_[font], cssFont(font));
 }
 
@@ -136,7 +136,7 @@ bool HtmlStyles::addPicture(HtmlLook& look, std::span<const BYTE> packedBitmap) 
     }
     pictureBytes_ += packedBitmap.size();
     pictures_.push_front({{packedBitmap.begin(), packedBitmap.end()}, {}});
-    while (pictures_.size() > mostPictures || (pictureBytes_ > mostPictureBytes && pictures_.size() > 1)) {
+    while (pictures_.size() > maxPictures || (pictureBytes_ > maxPictureBytes && pictures_.size() > 1)) {
         pictureBytes_ -= pictures_.back().packedBitmap.size();
         pictures_.pop_back();
     }

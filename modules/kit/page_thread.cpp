@@ -9,13 +9,13 @@ namespace varnock::kit {
 namespace {
 
 // Starting a thread isn't worthwhile for a few pages.
-constexpr std::uint32_t mostPagesWithoutThread = 8;
+constexpr std::uint32_t maxPagesWithoutThread = 8;
 // Waking the thread takes time, so it gets the data of about ten pages of text at once, or of one with
 // pictures.
 constexpr std::size_t bytesInBatch = 128 << 10;
 // Limits the data that waits for the thread. With the batch that is being written, this is up to half a
 // megabyte.
-constexpr std::size_t mostBytesWaiting = 2 * bytesInBatch;
+constexpr std::size_t maxBytesWaiting = 2 * bytesInBatch;
 
 }  // namespace
 
@@ -25,7 +25,7 @@ PageThread::~PageThread() {
 
 bool PageThread::hasThread() {
     if (thread_.joinable()) return true;
-    if (pagesWithoutThread_ < mostPagesWithoutThread) {
+    if (pagesWithoutThread_ < maxPagesWithoutThread) {
         ++pagesWithoutThread_;
         return false;
     }
@@ -52,7 +52,7 @@ void PageThread::process(ExportedPage page, Output& out) {
     std::string ready;
     {
         std::unique_lock guard(lock_);
-        changed_.wait(guard, [this] { return failure_ || waitingBytes_ < mostBytesWaiting; });
+        changed_.wait(guard, [this] { return failure_ || waitingBytes_ < maxBytesWaiting; });
         if (failure_) std::rethrow_exception(failure_);
         waitingBytes_ += page.data ? page.data->size() : 0;
         waiting_.push_back(std::move(page));

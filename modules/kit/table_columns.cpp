@@ -25,8 +25,8 @@ Places placesInOrder(std::size_t count, std::size_t placeCount, Gain gainOf) {
     Places places(count);
     // If the search would take more steps than this, assigns the things to consecutive places instead. Only
     // damaged reports have so many things.
-    constexpr std::size_t mostSteps = std::size_t{1} << 24;
-    if (count * width > mostSteps) {
+    constexpr std::size_t maxSteps = std::size_t{1} << 24;
+    if (count * width > maxSteps) {
         for (std::size_t i = 0; i < std::min(count, placeCount); ++i) places[i] = i;
         return places;
     }
@@ -213,8 +213,8 @@ Cells columnsFor(const std::vector<PlacedRow>& rows) {
     for (const PlacedRow& one : rows) {
         for (const Cell& cell : one.cells) {
             // Only damaged reports have more values.
-            constexpr std::size_t mostValues = 4096;
-            if (cell.role >= Role::value && values.size() < mostValues) values.push_back(cell);
+            constexpr std::size_t maxValues = 4096;
+            if (cell.role >= Role::value && values.size() < maxValues) values.push_back(cell);
         }
     }
     for (const Role least : {Role::value, Role::label, Role::word}) {

@@ -9,9 +9,9 @@
 namespace varnock::map {
 namespace {
 
-constexpr std::size_t mostCandidates = 1000;
+constexpr std::size_t maxCandidates = 1000;
 // Limits the number of rows, for hosts whose rows never end.
-constexpr LONG mostRows = 1 << 20;
+constexpr LONG maxRows = 1 << 20;
 
 // Whether a call to the host has succeeded. Throws if it failed for a temporary reason, such as a lack of
 // memory: the map would otherwise silently lack data.
@@ -22,7 +22,7 @@ bool isAnswered(HRESULT result) {
 
 std::vector<Row> requestRows(IMapControlEvents& events, const Bstr& dataset, std::size_t fieldCount) {
     std::vector<Row> rows;
-    for (LONG number = 1; number <= mostRows; ++number) {
+    for (LONG number = 1; number <= maxRows; ++number) {
         Row row;
         for (std::size_t field = 1; field <= fieldCount; ++field) {
             Variant cell;
@@ -83,7 +83,7 @@ std::vector<Candidate> findCandidates(const Map& map, const std::vector<SoughtNa
     std::ranges::stable_sort(candidates, std::greater(), [](const Candidate& each) {
         return std::tuple(each.matches, each.coverage, each.nameCount);
     });
-    if (candidates.size() > mostCandidates) candidates.resize(mostCandidates);
+    if (candidates.size() > maxCandidates) candidates.resize(maxCandidates);
     return candidates;
 }
 

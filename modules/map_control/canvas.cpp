@@ -9,7 +9,7 @@ namespace varnock::map {
 namespace {
 
 // No map is wide enough for longer texts, and measuring takes time.
-constexpr std::size_t longestText = 300;
+constexpr std::size_t maxTextLength = 300;
 
 LONG wholeUnits(double value) {
     return static_cast<LONG>(std::lround(std::clamp(value, -1e8, 1e8)));
@@ -99,11 +99,11 @@ TextFont Canvas::font(IFontDisp& font, double scale) {
 
 double Canvas::widthOf(TextView text, const TextFont& font) {
     context_.select(font.font);
-    return context_.textExtent(text.substr(0, longestText)).cx;
+    return context_.textExtent(text.substr(0, maxTextLength)).cx;
 }
 
 CString Canvas::fitted(TextView text, const TextFont& font, double width) {
-    std::u16string line(trimmed(text).substr(0, longestText));
+    std::u16string line(trimmed(text).substr(0, maxTextLength));
     std::ranges::replace_if(
         line, [](char16_t c) { return c < u' '; }, u' ');
     if (widthOf(line, font) <= width + 1) return TextView(line);
@@ -118,11 +118,11 @@ CString Canvas::fitted(TextView text, const TextFont& font, double width) {
 }
 
 std::vector<CString> Canvas::wrapped(TextView text, const TextFont& font, double width,
-                                     std::size_t mostLines) {
+                                     std::size_t maxLines) {
     std::vector<CString> lines;
-    for (text = trimmed(text).substr(0, longestText); !text.empty();) {
+    for (text = trimmed(text).substr(0, maxTextLength); !text.empty();) {
         std::size_t length = text.size();
-        while (lines.size() + 1 < mostLines && widthOf(text.substr(0, length), font) > width) {
+        while (lines.size() + 1 < maxLines && widthOf(text.substr(0, length), font) > width) {
             const std::size_t blank = text.rfind(u' ', length - 1);
             if (blank == text.npos) break;
             length = blank;

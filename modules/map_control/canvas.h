@@ -41,8 +41,8 @@ public:
     double widthOf(TextView text, const TextFont& font);
     // Returns the text as one line, which ends in an ellipsis if it would be too wide.
     CString fitted(TextView text, const TextFont& font, double width);
-    // Breaks the text at blanks into at most `mostLines` lines.
-    std::vector<CString> wrapped(TextView text, const TextFont& font, double width, std::size_t mostLines);
+    // Breaks the text at blanks into at most `maxLines` lines.
+    std::vector<CString> wrapped(TextView text, const TextFont& font, double width, std::size_t maxLines);
     void text(Point topLeft, TextView text, const TextFont& font, COLORREF colour);
 
 private:

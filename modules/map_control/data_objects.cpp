@@ -96,7 +96,7 @@ public:
     MAP_PUT(Distribution, std::int16_t, theme_->distribution = Distribution{value})
     MAP_GET(RangeCount, std::int16_t, theme_->rangeCount)
     MAP_PUT(RangeCount, std::int16_t,
-            theme_->rangeCount = std::clamp<std::int16_t>(value, 2, Theme::mostRanges))
+            theme_->rangeCount = std::clamp<std::int16_t>(value, 2, Theme::maxRanges))
     MAP_GET(Ranges, IMapRanges*, make<RangesObject>(theme_))
     MAP_PUT(KeepsEmptyRanges, VARIANT_BOOL, theme_->keepsEmptyRanges = value)
     MAP_WITHOUT_EFFECT(Blending, std::int16_t)

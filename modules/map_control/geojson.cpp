@@ -13,8 +13,8 @@ namespace {
 
 // Limits for the memory that a file can take.
 constexpr std::size_t deepestNesting = 1000;
-constexpr std::size_t mostKeys = 500;
-constexpr std::size_t mostKeyValues = 4'000'000;
+constexpr std::size_t maxKeys = 500;
+constexpr std::size_t maxKeyValues = 4'000'000;
 
 // The rings of an area or, for a place, one ring with its position.
 struct Outline {
@@ -107,7 +107,7 @@ public:
         const Place left = leave();
         if (left == Place::geometry) endGeometry();
         if (left == Place::feature) endFeature();
-        return keyValueCount_ <= mostKeyValues;
+        return keyValueCount_ <= maxKeyValues;
     }
     bool end_array() override {
         if (leave() == Place::coordinates) endCoordinates();
@@ -179,7 +179,7 @@ private:
     }
 
     void takeKey(const std::string& text) {
-        if (keys_.size() < mostKeys)
+        if (keys_.size() < maxKeys)
             keys_.emplace_back(here() == Place::properties ? member_ : std::string(), text);
     }
 
@@ -228,7 +228,7 @@ private:
     void endFeature() {
         if (!outline_.rings.empty()) {
             for (const auto& [name, text] : keys_) {
-                if (layer_.keys.size() < mostKeys || layer_.keys.contains(name))
+                if (layer_.keys.size() < maxKeys || layer_.keys.contains(name))
                     layer_.keys[name].add(outlines_.size(), fromUtf8(text));
             }
             keyValueCount_ += keys_.size();

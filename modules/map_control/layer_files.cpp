@@ -21,7 +21,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::uintmax_t largestLayerFile = 128 << 20;
+constexpr std::uintmax_t maxLayerFileSize = 128 << 20;
 
 // Throws if files can't be read for the moment, because the map would otherwise lack its regions.
 void throwFailureOfMachine(int systemError) {
@@ -81,7 +81,7 @@ std::shared_ptr<const LayerContent> readLayerFile(const LayerFile& file) {
     std::error_code error;
     const std::uintmax_t size = fs::file_size(file.path, error);
     throwFailureOfMachine(error.value());
-    if (error || size > largestLayerFile) return std::make_shared<LayerContent>();
+    if (error || size > maxLayerFileSize) return std::make_shared<LayerContent>();
     const fs::file_time_type changed = fs::last_write_time(file.path, error);
 
     const std::lock_guard hold(cache.lock);

@@ -16,7 +16,7 @@ constexpr double legendFontScale = 0.75;
 // The usual width of a legend, as a share of its map's.
 constexpr double legendShareOfMap = 1.0 / 3;
 constexpr double widestLegendInPoints = 150;
-constexpr double mostShrinkingForCounts = 1.3;
+constexpr double maxShrinkingForCounts = 1.3;
 
 CString numberText(double value, int decimals) {
     char buffer[160];
@@ -145,7 +145,7 @@ public:
                 : 0.3;
         // Leaves out the counts in a narrow strip, because otherwise all texts would become too small to
         // read.
-        if (3 * gap_ + textWidth + countWidth_ + font_.height * 1.3 > strip * mostShrinkingForCounts)
+        if (3 * gap_ + textWidth + countWidth_ + font_.height * 1.3 > strip * maxShrinkingForCounts)
             countWidth_ = 0;
         const double besideMarks = 3 * gap_ + textWidth + countWidth_;
         const double needed =

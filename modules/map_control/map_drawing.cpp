@@ -12,7 +12,7 @@ namespace varnock::map {
 namespace {
 
 // Limits the number of labels, because each is compared with all others, and nobody reads more.
-constexpr std::size_t mostLabels = 1500;
+constexpr std::size_t maxLabels = 1500;
 
 bool isDark(COLORREF colour) {
     return 0.299 * redOf(colour) + 0.587 * greenOf(colour) + 0.114 * blueOf(colour) < 140;
@@ -127,7 +127,7 @@ private:
         const Box& visible = canvas_.visible();
         const double usual = std::min({0.35 * std::sqrt(size.x * size.y / std::max(count, 1.0)),
                                        0.15 * visible.width(), 0.2 * visible.height()});
-        return usual * std::clamp(setting / usualChartSize, 0.05, 20.0);
+        return usual * std::clamp(setting / defaultChartSize, 0.05, 20.0);
     }
 
     // Returns how many marks of the largest size would be as wide, side by side, as all marks of the map. The
@@ -158,7 +158,7 @@ private:
     }
 
     void drawDots(const Theme& theme) {
-        constexpr int mostTries = 200;
+        constexpr int maxTries = 200;
         const double value = valueOfDot(theme), diameter = canvas_.points(dotDiameterInPoints(theme));
         for (const Row* row : rowsInView(theme, [&](const Row& each) { return theme.firstValue(each); })) {
             std::vector<Ring> outline;
@@ -171,11 +171,11 @@ private:
             std::mt19937 random(static_cast<std::uint32_t>(row->features.front()));
             const auto share = [&] { return static_cast<double>(random()) / (std::mt19937::max() + 1.0); };
             const auto findPlace = [&] {
-                for (int tries = 0; tries < mostTries && !parts.empty(); ++tries) {
+                for (int tries = 0; tries < maxTries && !parts.empty(); ++tries) {
                     const Box& part = pickByArea(parts, share());
                     const Point dot{std::lerp(part.low.x, part.high.x, share()),
                                     std::lerp(part.low.y, part.high.y, share())};
-                    const bool isOnLabel = tries < mostTries / 2 && label.overlaps({dot, dot});
+                    const bool isOnLabel = tries < maxTries / 2 && label.overlaps({dot, dot});
                     if (!isOnLabel && isInside(dot, outline)) return dot;
                 }
                 return toCanvas_(shapeOf(theme, *row).anchor);
@@ -219,7 +219,7 @@ private:
     void drawSymbols(Theme& theme) {
         const double largest = largestValueOf(theme);
         const auto sizeOf = [&](const Row& row) { return std::abs(theme.firstValue(row)); };
-        theme.largestSymbol = markSize(usualChartSize * pointSizeOf(*theme.symbolLook->symbolFont) / 18,
+        theme.largestSymbol = markSize(defaultChartSize * pointSizeOf(*theme.symbolLook->symbolFont) / 18,
                                        countOfFullMarks(theme, largest, sizeOf));
         for (const Row* row : rowsInView(theme, sizeOf)) {
             const double diameter =
@@ -308,8 +308,8 @@ private:
         const Box& visible = canvas_.visible();
         IFontDisp& described = *map_.titleLook->textFont;
         const double band = canvas_.size().y * map_.titleShare();
-        const double usualHeight = canvas_.font(described, printFontScale).height;
-        const TextFont font = canvas_.font(described, printFontScale * std::min(1.0, band / usualHeight));
+        const double defaultHeight = canvas_.font(described, printFontScale).height;
+        const TextFont font = canvas_.font(described, printFontScale * std::min(1.0, band / defaultHeight));
         const CString title = canvas_.fitted(map_.title, font, visible.width() * 0.96);
         const double width = canvas_.widthOf(title, font);
         const double height = std::min(band, font.height * 1.4);
@@ -392,7 +392,7 @@ private:
         const Theme* theme = themeOf(layer);
         const auto fonts = labelFonts(layer);
         std::set<CString> written;
-        std::size_t left = labels.most > 0 ? static_cast<std::size_t>(labels.most) : mostLabels;
+        std::size_t left = labels.most > 0 ? static_cast<std::size_t>(labels.most) : maxLabels;
         for (const std::size_t feature : labelledFeatures(layer, theme)) {
             const Shape& shape = *layer.content->shapes[feature];
             const CString text = canvas_.fitted(layer.keyOf(feature), fonts[0], canvas_.visible().width());

@@ -105,7 +105,7 @@ struct Table {
 };
 
 struct Theme {
-    static constexpr std::int16_t mostRanges = 32;
+    static constexpr std::int16_t maxRanges = 32;
 
     ThemeType type = rangeTheme;
     std::shared_ptr<const Table> table;
@@ -120,8 +120,8 @@ struct Theme {
     LookPtr lastRangeLook = std::make_shared<Look>();
     bool hasLargeDots = false;
     bool piesShowTotals = true;
-    double chartSize = usualChartSize;
-    double chartWidth = usualChartSize;
+    double chartSize = defaultChartSize;
+    double chartWidth = defaultChartSize;
     LookPtr symbolLook = std::make_shared<Look>();
     Legend legend;
 

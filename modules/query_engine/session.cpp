@@ -115,7 +115,7 @@ void moveField(Stream& stream, QEField& field) {
     stream.number(field.length);
     stream.text(field.nativeType);
     if constexpr (Stream::loading) {
-        stream.check(field.type <= ValueType::dateTime && field.length <= longestStringLength);
+        stream.check(field.type <= ValueType::dateTime && field.length <= maxStringLength);
         stream.check(field.type != ValueType::string || field.length >= sizeof(char16_t));
     }
 }
@@ -203,8 +203,8 @@ StoredConnection storedFormOf(QEConnection& connection) {
 }
 
 QEConnectionPtr connectionFrom(const StoredConnection& stored, QEEngine& engine) {
-    constexpr std::size_t mostProperties = 1000;
-    if (stored.properties.size() > mostProperties) failAsDamagedSession();
+    constexpr std::size_t maxProperties = 1000;
+    if (stored.properties.size() > maxProperties) failAsDamagedSession();
     QEConnectionPtr connection = engine.createConnection();
     connection->setDriverName(stored.driverName);
     for (const StoredProperty& one : stored.properties) {

@@ -62,7 +62,7 @@ std::int64_t inLocalTime(std::int64_t milliseconds) {
 std::optional<QEMoment> momentOfNumber(double number, ValueKind wanted) {
     constexpr double lastJulianDay = 5373484.5;
     constexpr double julianDayOf1970 = 2440587.5;
-    constexpr double leastMilliseconds = 1e10, leastMicroseconds = 1e14, tooGreat = 1e18;
+    constexpr double minMilliseconds = 1e10, minMicroseconds = 1e14, tooGreat = 1e18;
     const auto isOn = [number](std::chrono::sys_days day) {
         const double start = static_cast<double>(day.time_since_epoch().count()) * secondsInDay;
         return number >= start && number < start + secondsInDay;
@@ -71,9 +71,9 @@ std::optional<QEMoment> momentOfNumber(double number, ValueKind wanted) {
     if (!(size < tooGreat)) return {};
     if (number >= 0 && number < lastJulianDay)
         number = (number - julianDayOf1970) * secondsInDay * 1000;
-    else if (size < leastMilliseconds || isOn(firstDay) || isOn(lastDay))
+    else if (size < minMilliseconds || isOn(firstDay) || isOn(lastDay))
         number *= 1000;
-    else if (size >= leastMicroseconds)
+    else if (size >= minMicroseconds)
         number /= 1000;
     else if (wanted != ValueKind::date || std::fmod(number, millisecondsInDay) != 0)
         number = static_cast<double>(inLocalTime(std::llround(number)));
@@ -251,7 +251,7 @@ void convertToText(QEValue& value, DWORD length) {
     const std::size_t room = std::max<DWORD>(length / 2, 1) - 1;
     // If a long text may be cut off, first removes invisible markup, such as the data of pictures in HTML, so
     // that more of its words remain.
-    if (value.text.size() > std::min<std::size_t>(room, longestStringLength / 2 - 1))
+    if (value.text.size() > std::min<std::size_t>(room, maxStringLength / 2 - 1))
         removeUnseenMarkup(value.text);
     const TextView text = value.text;
     std::size_t size = std::min(text.size(), room);
@@ -287,7 +287,7 @@ void convertValue(QEValue& value, ValueType type, DWORD length) {
             return convertToText(value, length);
         case ValueType::transientMemo:
         case ValueType::persistentMemo:
-            return convertToText(value, std::max(length, longestStringLength));
+            return convertToText(value, std::max(length, maxStringLength));
         default:
             return convertToBytes(value);
     }

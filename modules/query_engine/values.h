@@ -12,13 +12,13 @@ namespace varnock::engine {
 
 // The maximum length of a text in a row, in bytes: about 45 pages. Lists of longer texts would be slow and
 // need much memory for each page. Conditions see only as much of a text as formulas do, which is
-// `longestStringLength`.
-inline constexpr DWORD longestColumnText = 1 << 19;
+// `maxStringLength`.
+inline constexpr DWORD maxColumnTextLength = 1 << 19;
 
 // Returns the length in bytes at which a column's texts are cut when rows are read.
 constexpr DWORD lengthInRows(ValueType type, DWORD length) {
-    const bool isUnlimited = isMemoType(type) || (type == ValueType::string && length == longestStringLength);
-    return isUnlimited ? longestColumnText : length;
+    const bool isUnlimited = isMemoType(type) || (type == ValueType::string && length == maxStringLength);
+    return isUnlimited ? maxColumnTextLength : length;
 }
 
 // The first moment of the calendar. It also stands for minus infinity, and some programs store it for "no

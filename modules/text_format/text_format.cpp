@@ -20,8 +20,8 @@ namespace {
 enum FormatIndex : std::uint32_t { inCells, withTabs, paginated };
 
 constexpr LONG twipsPerInch = 1440;
-constexpr LONG usualLineHeight = 240;
-constexpr std::uint32_t usualCharactersPerInch = 12;
+constexpr LONG defaultLineHeight = 240;
+constexpr std::uint32_t defaultCharactersPerInch = 12;
 
 // A text without a line break or tab, aligned at `anchor`. Positions are measured from the margins.
 struct Fragment {
@@ -161,14 +161,14 @@ class TextJob final : public FormatJob {
 public:
     TextJob(const ExportReportRecord& report, std::uint32_t index, const void* given)
         : FormatJob({u"Text", u"text/plain", u"txt"},
-                    Options(given, ExportPaginatedTextOptions{0, 0, true, usualCharactersPerInch})),
+                    Options(given, ExportPaginatedTextOptions{0, 0, true, defaultCharactersPerInch})),
           index_(index) {
         wantPages(exportPagesWithLines | exportPagesWithUncountedStrings | exportPagesWithTextsOnly |
                   (index == withTabs ? exportPagesWithEmptyCells : 0));
         const auto& wanted = options.as<ExportPaginatedTextOptions>();
         const bool isOwn = !wanted.useDefaultCharactersPerInch && wanted.charactersPerInch > 0 &&
                            wanted.charactersPerInch <= twipsPerInch;
-        charactersPerInch_ = isOwn ? wanted.charactersPerInch : usualCharactersPerInch;
+        charactersPerInch_ = isOwn ? wanted.charactersPerInch : defaultCharactersPerInch;
         linesPerPage_ = index == paginated ? wanted.linesPerPage : 0;
         if (index == withTabs) findColumns(report, {}, 0);
     }
@@ -220,13 +220,13 @@ private:
         }
         LONG bottom = 0;
         forEachRow(ofPage.all, [&](std::span<Fragment> row) {
-            for (LONG gap = (row.front().top - bottom) / usualLineHeight; gap > 0 && index_ != withTabs;
+            for (LONG gap = (row.front().top - bottom) / defaultLineHeight; gap > 0 && index_ != withTabs;
                  --gap)
                 writeLine({});
             // Counts a text of 12 points as one usual line, though its font asks for a little more height.
             const LONG height = row.front().height;
             bottom = row.front().top +
-                     (2 * height < 3 * usualLineHeight ? std::min(height, usualLineHeight) : height);
+                     (2 * height < 3 * defaultLineHeight ? std::min(height, defaultLineHeight) : height);
             index_ == withTabs ? joinByTabs(row) : placeInCells(row);
             writeLine(line_);
         });

@@ -13,7 +13,7 @@ namespace varnock::kit {
 // Appends one record to the bytes. The destructor writes its length.
 class BiffRecord {
 public:
-    static constexpr std::size_t longestBody = 8224;
+    static constexpr std::size_t maxBodyLength = 8224;
 
     BiffRecord(std::string& bytes, WORD type) : bytes_(bytes), start_(bytes.size()) { word(type).word(0); }
     ~BiffRecord() {

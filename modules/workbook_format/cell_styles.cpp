@@ -14,11 +14,11 @@ constexpr WORD firstOwnColour = 8;
 constexpr std::size_t paletteSize = 56;
 constexpr WORD automaticColour = 0x7FFF;
 // Every workbook begins with four usual fonts, and no font has the number 4.
-constexpr WORD usualFontCount = 4;
+constexpr WORD defaultFontCount = 4;
 constexpr WORD firstOwnFont = 5;
 constexpr WORD firstOwnNumberFormat = 164;
 // Before the workbook's own looks come fifteen styles and the usual look of cells.
-constexpr WORD usualCellStyle = 15;
+constexpr WORD defaultCellStyle = 15;
 
 int distanceOf(COLORREF a, COLORREF b) {
     return std::abs(redOf(a) - redOf(b)) + std::abs(greenOf(a) - greenOf(b)) +
@@ -73,10 +73,10 @@ WORD cellLines::of(const ExportBorderRecord& border) {
 
 WORD CellStyles::colourNumberOf(COLORREF colour) {
     // After so many shades, similar colours count as one, because there is room for few fonts and styles.
-    constexpr std::size_t mostShades = 300, mostColours = mostShades + 16 * 16 * 16;
+    constexpr std::size_t maxShades = 300, maxColours = maxShades + 16 * 16 * 16;
     colour &= 0xFFFFFF;
-    std::optional<WORD> number = colours_.numberOf(colour, mostShades);
-    if (!number) number = colours_.numberOf((colour & 0xF0F0F0) | 0x080808, mostColours);
+    std::optional<WORD> number = colours_.numberOf(colour, maxShades);
+    if (!number) number = colours_.numberOf((colour & 0xF0F0F0) | 0x080808, maxColours);
     return firstOwnColour + number.value_or(0);
 }
 
@@ -120,7 +120,7 @@ WORD CellStyles::numberOf(const CellLook& look) {
     // a number without its format.
     std::optional<WORD> number = styles_.numberOf(style, std::max<std::size_t>(styles_.values.size(), 3000));
     if (!number) number = styles_.numberOf(Style{0, style.numberFormat, 0, 0, false, false}, 4000);
-    return number ? usualCellStyle + 1 + *number : usualCellStyle;
+    return number ? defaultCellStyle + 1 + *number : defaultCellStyle;
 }
 
 void CellStyles::appendRecords(std::string& bytes) const {
@@ -139,7 +139,7 @@ void CellStyles::appendRecords(std::string& bytes) const {
             .byte(font.face.size())
             .characters(font.face);
     };
-    for (WORD i = 0; i < usualFontCount; ++i)
+    for (WORD i = 0; i < defaultFontCount; ++i)
         addFont({u"Arial", 200, 400, automaticColour, false, false, false});
     std::ranges::for_each(fonts_.values, addFont);
 
@@ -168,7 +168,7 @@ void CellStyles::appendRecords(std::string& bytes) const {
             .word((style.background ? palette.placeOf(style.background) : windowText) | windowBackground
                                                                                             << 7);
     };
-    for (WORD i = 0; i <= usualCellStyle; ++i) addStyle({}, i == usualCellStyle);
+    for (WORD i = 0; i <= defaultCellStyle; ++i) addStyle({}, i == defaultCellStyle);
     for (const Style& style : styles_.values) addStyle(style, true);
     BiffRecord(bytes, biff::style).word(0x8000).byte(0).byte(0xFF);
 

@@ -28,8 +28,8 @@ enum FormatIndex : std::uint32_t {
     asOptionsSay
 };
 
-constexpr ExportSheetOptions usualOptions{0,     true, false, 720, false, 4, 1, false, false,
-                                          false, true, {},    1,   0,     0, 1, {}};
+constexpr ExportSheetOptions defaultOptions{0,     true, false, 720, false, 4, 1, false, false,
+                                            false, true, {},    1,   0,     0, 1, {}};
 
 // Returns the published code of the paper's size; 0 if it has none.
 WORD paperCodeOf(const ExportReportRecord& report) {
@@ -57,7 +57,8 @@ void useLineFeeds(std::u16string& text) {
 class SheetJob final : public TableJob {
 public:
     SheetJob(const ExportReportRecord& report, std::uint32_t index, const void* given)
-        : TableJob(report, {u"Workbook", u"application/vnd.ms-excel", u"xls"}, Options(given, usualOptions)),
+        : TableJob(report, {u"Workbook", u"application/vnd.ms-excel", u"xls"},
+                   Options(given, defaultOptions)),
           wanted_(options.as<ExportSheetOptions>()),
           isTabular_(index == tabular5 || index == tabular7 || index == tabular || wanted_.useTabularFormat) {
     }

@@ -17,8 +17,8 @@ namespace varnock::kit {
 namespace {
 
 constexpr DWORD rowsInSheet = 65'536;
-constexpr std::size_t longestCellText = 32'767;
-constexpr std::size_t longestOwnText = 255;
+constexpr std::size_t maxCellTextLength = 32'767;
+constexpr std::size_t maxOwnTextLength = 255;
 constexpr TextView temporaryFile;
 
 // The bytes of a compound file, in an open file without a name.
@@ -189,8 +189,8 @@ void Workbook::addBlank(const CellLook& look) {
 
 void Workbook::addText(TextView text, CellLook look, std::size_t columns, std::size_t covered) {
     std::u16string cut;
-    if (text.size() > longestCellText) {
-        cut = text.substr(0, longestCellText - 1);
+    if (text.size() > maxCellTextLength) {
+        cut = text.substr(0, maxCellTextLength - 1);
         if ((cut.back() & 0xFC00) == 0xD800) cut.pop_back();
         text = cut += u'…';
     }
@@ -214,7 +214,7 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns, std::s
     };
     look.lines = linesAt(column_);
     makeRoomFor(look, lines, text);
-    if (text.size() <= longestOwnText) {
+    if (text.size() <= maxOwnTextLength) {
         addCell(biff::textCell, look, [&](BiffRecord& record) { record.word(text.size()).characters(text); });
     } else {
         addCell(biff::sharedStringCell, look,
@@ -228,7 +228,7 @@ void Workbook::addText(TextView text, CellLook look, std::size_t columns, std::s
 }
 
 void Workbook::appendSharedStrings(std::string& bytes) const {
-    constexpr std::size_t unitsInRecord = (BiffRecord::longestBody - 11) / 2;
+    constexpr std::size_t unitsInRecord = (BiffRecord::maxBodyLength - 11) / 2;
     // Readers expect the first text in the record that has the counts.
     std::optional<BiffRecord> record(std::in_place, bytes, biff::sharedStrings);
     record->dword(sharedStrings_.size()).dword(sharedStrings_.size());
@@ -276,9 +276,9 @@ std::string Workbook::globals(const std::vector<std::uint64_t>& sheetPlaces) con
 namespace {
 
 void appendPage(std::string& bytes, const SheetPage& page) {
-    constexpr WORD usualOptions = 0x00C1, fitsToPages = 0x0100, portrait = 0x0002;
+    constexpr WORD defaultOptions = 0x00C1, fitsToPages = 0x0100, portrait = 0x0002;
     constexpr double twipsPerInch = 1440;
-    BiffRecord(bytes, biff::sheetOptions).word(usualOptions | (page.isOnePageWide ? fitsToPages : 0));
+    BiffRecord(bytes, biff::sheetOptions).word(defaultOptions | (page.isOnePageWide ? fitsToPages : 0));
     const std::pair<WORD, LONG> margins[] = {{biff::leftMargin, page.left},
                                              {biff::rightMargin, page.right},
                                              {biff::topMargin, page.top},
@@ -326,11 +326,11 @@ std::string Workbook::headOf(const Sheet& sheet, const SheetPage& page) const {
 }
 
 std::string Workbook::tailOf(const Sheet& sheet, bool isFirst) {
-    constexpr WORD usualView = 0x00B6;
+    constexpr WORD defaultView = 0x00B6;
     constexpr WORD selectedAndShown = 0x0600;
     std::string bytes;
     BiffRecord(bytes, biff::sheetWindow)
-        .word(usualView | (isFirst ? selectedAndShown : 0))
+        .word(defaultView | (isFirst ? selectedAndShown : 0))
         .dword(0)
         .dword(0x40)
         .dword(0)

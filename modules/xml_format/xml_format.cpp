@@ -67,11 +67,11 @@ private:
     // changes only if its tag shows a field.
     template <class GetAttributes>
     void open(const Services& services, const void* record, const ExportXmlTagRecord* tag,
-              std::string_view usualName, const GetAttributes& getAttributes) {
+              std::string_view defaultName, const GetAttributes& getAttributes) {
         Element& element = elements_[record];
         const std::span given(tag ? tag->attributes : nullptr, tag ? tag->attributeCount : 0);
         if (element.name.empty() || std::ranges::any_of(given, &ExportXmlAttributeRecord::fieldObject))
-            element = makeElement(services, tag, usualName, getAttributes());
+            element = makeElement(services, tag, defaultName, getAttributes());
         open(element);
     }
     void open(const Element& element) {
@@ -79,7 +79,7 @@ private:
         open_.push_back(&element);
     }
     // Makes an element. Attributes that the report's author has given the tag replace those of the same name.
-    Element makeElement(const Services& services, const ExportXmlTagRecord* tag, std::string_view usualName,
+    Element makeElement(const Services& services, const ExportXmlTagRecord* tag, std::string_view defaultName,
                         Attributes attributes) const {
         for (const ExportXmlAttributeRecord* given :
              std::span(tag ? tag->attributes : nullptr, tag ? tag->attributeCount : 0)) {
@@ -93,7 +93,7 @@ private:
             }
             attributes.emplace_back(std::move(name), escaped(value));
         }
-        Element element{xmlName(tag ? tag->name : nullptr, usualName), "<"};
+        Element element{xmlName(tag ? tag->name : nullptr, defaultName), "<"};
         element.opening += element.name;
         for (const auto& [attribute, value] : attributes)
             element.opening += joined({" ", attribute, "=\"", value, "\""});

@@ -35,7 +35,7 @@ public:
         if (size <= 0) ::_exit(EXIT_SUCCESS);
         incoming_.append(part, static_cast<std::size_t>(size));
         for (wire::Request request;;) {
-            const auto result = wire::FrameReader::take(incoming_, wire::longestRequest, request);
+            const auto result = wire::FrameReader::take(incoming_, wire::maxRequestLength, request);
             if (result == wire::FrameReader::Result::incomplete) return;
             if (result == wire::FrameReader::Result::malformed) ::_exit(EXIT_FAILURE);
             for (const wire::WindowUpdate& update : request.updates) apply(update);

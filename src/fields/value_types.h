@@ -59,7 +59,7 @@ constexpr ValueType plainType(ValueType type) {
 }
 
 // In bytes: 65,535 UTF-16 units, including the terminating null.
-inline constexpr DWORD longestStringLength = 131070;
+inline constexpr DWORD maxStringLength = 131070;
 
 // Returns the size of a stored value in bytes; 0 for strings, memos and pictures, whose length depends on the
 // field.

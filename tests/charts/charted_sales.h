@@ -13,17 +13,17 @@ namespace varnock::charts {
 
 inline constexpr ChartType bars{ChartFamily::bar, 0};
 inline constexpr ChartType pie{ChartFamily::pie, 30};
-inline constexpr RECT usualPlace{0, 0, 7200, 4500};
+inline constexpr RECT defaultRect{0, 0, 7200, 4500};
 
 inline RDChartObject& addChart(const PageDesigner& report, RDSection& in,
                                std::unique_ptr<RDValueGridDefinitionBase> values, ChartType type = bars,
-                               const RECT& place = usualPlace) {
+                               const RECT& place = defaultRect) {
     return report.add(RDChartObject::create(in, std::move(values), type), in, place);
 }
 
 // Adds a chart that shows the sums of the groups below the section.
 inline RDChartObject& addGroupChart(const PageDesigner& report, RDSection& in, ChartType type = bars,
-                                    LONG levels = 1, const RECT& place = usualPlace) {
+                                    LONG levels = 1, const RECT& place = defaultRect) {
     auto values = std::make_unique<RDGroupValueGridDefinition>(report.report());
     for (LONG level = 0; level < levels; ++level)
         values->addGroupOptions(report.report().getGroupAreaPair(in.getLevel() + level)->groupOptions());

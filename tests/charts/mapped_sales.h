@@ -17,7 +17,7 @@
 namespace varnock::maps {
 
 // With this size, the map beside its legend is square.
-inline constexpr RECT usualPlace{0, 0, 8000, 6000};
+inline constexpr RECT defaultRect{0, 0, 8000, 6000};
 inline constexpr POINT inNorth{1000, 1000}, inEast{4000, 1000}, inWest{1000, 4000}, inSouth{4000, 4000};
 inline constexpr POINT inLegend{6500, 200};
 
@@ -58,7 +58,7 @@ struct MapFolder : TempFolder {
 
 inline RDMapObject& addMap(const PageDesigner& report, RDSection& in,
                            std::unique_ptr<RDValueGridDefinitionBase> values,
-                           const RECT& place = usualPlace) {
+                           const RECT& place = defaultRect) {
     return report.add(
         std::make_unique<RDMapObject>(in, new RDMapDefinition(report.report(), std::move(values))), in,
         place);
@@ -66,7 +66,7 @@ inline RDMapObject& addMap(const PageDesigner& report, RDSection& in,
 
 // Adds a map that shows the sums of the groups below the section.
 inline RDMapObject& addGroupMap(const PageDesigner& report, RDSection& in, LONG levels = 1,
-                                const RECT& place = usualPlace) {
+                                const RECT& place = defaultRect) {
     auto values = std::make_unique<RDGroupValueGridDefinition>(report.report());
     for (LONG level = 0; level < levels; ++level)
         values->addGroupOptions(report.report().getGroupAreaPair(in.getLevel() + level)->groupOptions());

@@ -428,8 +428,8 @@ TEST_F(Maps, AMovedViewAndAnOwnStyleAreSavedAndLoaded) {
     instance.renamingReplacements = {u"North"};
     const auto moveIntoTheSouth = [&](DSMapControl& control) {
         EXPECT_EQ(control.setMapInstance(&instance, false), errors::none);
-        control.zoom({1500, 4500}, usualPlace, 4);
-        control.pan({-12000, 0}, usualPlace);
+        control.zoom({1500, 4500}, defaultRect, 4);
+        control.pan({-12000, 0}, defaultRect);
         instance.geoset.coordSys = {.type = 3,
                                     .datumParameters = {1, 2},
                                     .parameters = {1, 2, 3, 4, 5, 6},

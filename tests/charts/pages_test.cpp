@@ -219,7 +219,7 @@ TEST_F(ChartPages, ChartsOfGroupsAndSubreportsShowTheirOwnRecordsAlsoFromSavedDa
         "UPDATE Orders SET City = 'City H' WHERE City IS NULL; UPDATE Orders SET Amount = 60 + Id % 50");
     addGroupChart(sales, sales.header(1));
     addChart(sales, sales.footer(1), detailValues(sales, u"Orders.City"), pie);
-    const PageDesigner subreport = sales.addSubreportOfOrders(sales.footer(0), usualPlace);
+    const PageDesigner subreport = sales.addSubreportOfOrders(sales.footer(0), defaultRect);
     addChart(subreport, subreport.header(0), detailValues(subreport, u"Orders.Region"));
     std::string all;
     for (const std::string region : {"East", "North", "South", "West"}) {
@@ -608,7 +608,7 @@ TEST_F(ChartPages, OneOfTheOldestFilesKeepsItsTypeAndTitlesWithoutItsGraph) {
         if (typeCode == 7) continue;
 
         read->setContainerRef(std::make_unique<RDSectionContainerRef>(&sales.header(0)));
-        RDChartObject& chart = sales.add(std::move(read), sales.header(0), usualPlace);
+        RDChartObject& chart = sales.add(std::move(read), sales.header(0), defaultRect);
         static_cast<RDDetailValueGridDefinition*>(chart.getValueGridDefinition())
             ->setArchivedFields({&sales.field(u"Orders.Amount")}, &sales.field(u"Orders.Region"));
         ASSERT_EQ(chart.finishReading(), errors::none);

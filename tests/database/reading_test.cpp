@@ -55,22 +55,22 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"CHAR(10)", "char(10)", "' Zoë \U0001F600  '", ValueType::string, " Zoë \U0001F600", 22},
         {"VARCHAR(300)", "varchar(300)", "'" + std::string(300, 'v') + "'", ValueType::string,
          std::string(300, 'v'), 602},
-        {"VARCHAR", "varchar", "'" + longText + "'", ValueType::string, longText, longestStringLength},
+        {"VARCHAR", "varchar", "'" + longText + "'", ValueType::string, longText, maxStringLength},
         {"TEXT", "text", "'" + std::string(70'000, 't') + "'", ValueType::string, std::string(65'534, 't'),
-         longestStringLength},
+         maxStringLength},
         {"TEXT", "text", "'{\\rtf1 {\\pict " + std::string(300'000, '0') + "}End}'", ValueType::string,
-         "{\\rtf1 {}End}", longestStringLength},
+         "{\\rtf1 {}End}", maxStringLength},
         {"TEXT", "text",
          "'<STYLE>" + std::string(70'000, 'a') + "</style ><!--" + std::string(70'000, 'b') + "--><p>Hello'",
-         ValueType::string, "<p>Hello", longestStringLength},
+         ValueType::string, "<p>Hello", maxStringLength},
         {"TEXT", "text", "'<img src=\"data:image/png;base64," + std::string(300'000, '0') + "\">End'",
-         ValueType::string, "<img src=\"data:image/png;base64,\">End", longestStringLength},
-        {"CLOB", "", "'memo  '", ValueType::persistentMemo, "memo", longestStringLength},
-        {"BLOB SUB_TYPE TEXT", "", "'A Drama'", ValueType::string, "A Drama", longestStringLength},
+         ValueType::string, "<img src=\"data:image/png;base64,\">End", maxStringLength},
+        {"CLOB", "", "'memo  '", ValueType::persistentMemo, "memo", maxStringLength},
+        {"BLOB SUB_TYPE TEXT", "", "'A Drama'", ValueType::string, "A Drama", maxStringLength},
         {"BLOB", "bytea", "'" + longText + longText + "'", ValueType::blob, longText + longText},
         {"UUID", "uuid", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'", ValueType::string,
-         "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", longestStringLength},
-        {"", "inet", "'10.0.1.7/8'", ValueType::string, "10.0.1.7/8", longestStringLength},
+         "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11", maxStringLength},
+        {"", "inet", "'10.0.1.7/8'", ValueType::string, "10.0.1.7/8", maxStringLength},
         {" ", "", "2.5", ValueType::number, "2.5"},
         // A column in SQLite may contain values that don't fit its declared type.
         {"INTEGER", "", "''", ValueType::number, ""},
@@ -88,7 +88,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         {"TIME", "", "'12:30am'", ValueType::time, "00:30:00"},
         {"TIME", "", "'1:30 PM'", ValueType::time, "13:30:00"},
         {"VARCHAR(2)", "", "'CUST-00012'", ValueType::string, "CUST-00012", 6},
-        {"TEXT", "", "'a' || char(0, 98, 0)", ValueType::string, "a\uFFFDb", longestStringLength},
+        {"TEXT", "", "'a' || char(0, 98, 0)", ValueType::string, "a\uFFFDb", maxStringLength},
     };
     std::vector<const Case*> used;
     std::string columns = "id integer", values = "2";
@@ -109,7 +109,7 @@ TEST_P(Reading, EveryTypeComesAsItWasInserted) {
         EXPECT_EQ(field.usualLength(), used[i]->length);
         // In SQLite, texts may be longer than their column declares.
         const bool isLimited = onServer() || used[i]->type != ValueType::string;
-        EXPECT_EQ(field.valueLength(), isLimited ? used[i]->length : longestStringLength);
+        EXPECT_EQ(field.valueLength(), isLimited ? used[i]->length : maxStringLength);
         const std::string read = document->rowsOf({&field});
         EXPECT_TRUE(read == "\n" + used[i]->read + "\n\n") << read.size() << ": " << read.substr(0, 200);
     }
@@ -641,7 +641,7 @@ TEST_F(DatabaseTest, LongTextsAreKeptOutsideTheRecord) {
     ASSERT_FALSE(query.prepareQuery() || query.addField(*fields[0].field) ||
                  query.openRowset(binding, true, false));
     binding.bind(fields);
-    std::vector<BYTE> record(2 + longestSlotLength);
+    std::vector<BYTE> record(2 + maxSlotLength);
     ASSERT_EQ(binding.readRowValues(fields, record.data(), &sink), errors::none);
     EXPECT_EQ(reinterpret_cast<const char16_t*>(&record[2]), fits);
     ASSERT_FALSE(binding.moveNext() || binding.readRowValues(fields, record.data(), &sink));

@@ -73,7 +73,7 @@ TEST_F(ObjectFormat, RecordsMayEndBehindTheToolTip) {
     ASSERT_EQ(old.load(stream), errors::none);
     EXPECT_FALSE(old.visible);
     EXPECT_EQ(old.horAlignment, QVAlignment::standard);
-    EXPECT_EQ(old.verAlignment, RDReportObjectFormatInstance::usualVerAlignment);
+    EXPECT_EQ(old.verAlignment, RDReportObjectFormatInstance::defaultVerAlignment);
     EXPECT_TRUE(old.canGrow);
     EXPECT_EQ(old.toolTipText, u"");
     EXPECT_EQ(old.hyperlinkSetting, 6);
@@ -175,7 +175,7 @@ TEST_F(ObjectFormat, OldArchivesMayHaveAToolTip) {
         RDReportObjectFormat loaded;
         ASSERT_EQ(loaded.loadArchive(in), errors::none);
         EXPECT_EQ(loaded.horAlignment, QVAlignment::centred);
-        EXPECT_EQ(loaded.verAlignment, RDReportObjectFormatInstance::usualVerAlignment);
+        EXPECT_EQ(loaded.verAlignment, RDReportObjectFormatInstance::defaultVerAlignment);
         EXPECT_FALSE(loaded.keepTogether);
         EXPECT_EQ(loaded.toolTipText, hasToolTip ? u"tip" : u"");
         EXPECT_EQ(in.readString(), u"next");

@@ -59,7 +59,7 @@ TEST(Parameter, LosesOptionsThatItsNewTypeCanNotHave) {
     EXPECT_FALSE(parameter.options().placeInGroup);
     EXPECT_EQ(parameter.options().groupNumber, 0);
     EXPECT_TRUE(parameter.options().exclusiveGroup);
-    EXPECT_EQ(parameter.valueLength(), longestStringLength);
+    EXPECT_EQ(parameter.valueLength(), maxStringLength);
 }
 
 TEST(Parameter, PasswordMasksAllowOneSecretValue) {

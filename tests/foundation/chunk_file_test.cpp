@@ -29,14 +29,14 @@ ChunkFilePtr onDisk(const TempFolder& folder, const Bytes& bytes) {
 
 TEST(ChunkFile, ReadsWhatItWrote) {
     const TempFolder folder;
-    const Bytes large(CZChunkFile::largestChunk, 7);
+    const Bytes large(CZChunkFile::maxChunkSize, 7);
     ChunkFilePtr file;
     ASSERT_EQ(createChunkFile(folder.text("chunks"), CFile::modeCreate | CFile::modeReadWrite, file),
               errors::none);
     EXPECT_EQ(file->writeChunk(0x0102, 3, "abc"), errors::none);
     EXPECT_EQ(file->writeChunk(5, 0, nullptr), errors::none);
-    EXPECT_EQ(file->writeChunk(6, CZChunkFile::largestChunk, large.data()), errors::none);
-    EXPECT_EQ(file->writeChunk(6, CZChunkFile::largestChunk + 1, large.data()), errors::invalidRecord);
+    EXPECT_EQ(file->writeChunk(6, CZChunkFile::maxChunkSize, large.data()), errors::none);
+    EXPECT_EQ(file->writeChunk(6, CZChunkFile::maxChunkSize + 1, large.data()), errors::invalidRecord);
     EXPECT_EQ(file->writeChunk(0, 3, "abc"), errors::invalidRecord);
     EXPECT_EQ(folder.read("chunks").substr(0, 11), std::string("\2\1\3\0abc\5\0\0\0", 11));
 

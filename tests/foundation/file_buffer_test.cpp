@@ -159,7 +159,7 @@ TEST(CompressedSection, CanBeReadWholeAndInPieces) {
 
 TEST(CompressedSection, HasALimitedLength) {
     CZMemoryFile source;
-    source.attach(Bytes(CZZFileBufferCompressor::longestSection + 1), 0);
+    source.attach(Bytes(CZZFileBufferCompressor::maxSectionLength + 1), 0);
     CZMemoryFile file;
     std::uint32_t packed = 0;
     EXPECT_EQ(CZZFileBufferCompressor::compress(source, file, nullptr, packed), errors::memoryFull);

@@ -61,8 +61,8 @@ TEST_F(Guidelines, LimitTheLengthsThatTheyReadFromFiles) {
     section().setHeight(std::numeric_limits<LONG>::max());
     const CountedPtr<StoredReport> again = document_->savedAndLoaded();
     const RDSection& loaded = *again->report().sections()[0];
-    EXPECT_EQ(loaded.getHeight(), longestLength);
-    EXPECT_EQ(loaded.verticalRuler()->guidelines()[0]->getExtentAbove(), longestLength);
+    EXPECT_EQ(loaded.getHeight(), maxLength);
+    EXPECT_EQ(loaded.verticalRuler()->guidelines()[0]->getExtentAbove(), maxLength);
 }
 
 TEST_F(Guidelines, AttachObjectsByTheEdgeThatLiesOnThem) {

@@ -169,7 +169,7 @@ TEST_F(OlapGridDesign, SurvivesDamagedRecords) {
         ErrorNumber error;
         const CountedPtr<StoredReport> read = StoredReport::loaded(damaged, &error);
         for (RDGridObject* one : error ? std::vector<RDGridObject*>() : read->report().grids().olapGrids())
-            EXPECT_GE(one->getPrintedHeaderExtents().cy, -longestLength);
+            EXPECT_GE(one->getPrintedHeaderExtents().cy, -maxLength);
     }
 }
 

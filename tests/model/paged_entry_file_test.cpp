@@ -8,7 +8,7 @@ namespace varnock {
 namespace {
 
 TEST(PagedEntryFile, FindsPlacesOnMorePagesThanItKeeps) {
-    constexpr DWORD count = PagedEntryFile::entriesPerPage * (PagedEntryFile::mostPagesInMemory + 2) + 5;
+    constexpr DWORD count = PagedEntryFile::entriesPerPage * (PagedEntryFile::maxPagesInMemory + 2) + 5;
     std::string bytes(count * 4, '\0');
     for (DWORD i = 0; i < count; ++i) {
         storeLittle<WORD>(&bytes[i * 4], static_cast<WORD>(i / SavedRecordPlace::recordsPerBlock));

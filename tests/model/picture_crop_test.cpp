@@ -29,7 +29,7 @@ TEST(PictureCrop, MapsBetweenThePictureAndThePartShown) {
     crop.horizontalScale = 0;
     EXPECT_EQ(crop.mapPointFromPicture({720, 720}).cx, 1020);
     crop.horizontalScale = 2'000'000'000;
-    EXPECT_EQ(crop.mapPointToPicture({1440, 1440}).cx, longestLength);
+    EXPECT_EQ(crop.mapPointToPicture({1440, 1440}).cx, maxLength);
 }
 
 TEST(PictureCrop, KeepsABitOfThePictureVisible) {

@@ -52,7 +52,7 @@ TEST_F(ModelSettings, HaveDefaults) {
     EXPECT_EQ(settings.databaseOptions.databaseSelector,
               u"*.mdb;*.xls;*.xlw;*.xml;*.xsd;*.ttx;*.db;*.dbf;*.ddf;*.qry;*.udl");
     EXPECT_EQ(settings.databaseOptions.server.browseTimeout, 5000);
-    EXPECT_EQ(settings.databaseOptions.fetch.mostTables, 8000);
+    EXPECT_EQ(settings.databaseOptions.fetch.maxTables, 8000);
     EXPECT_EQ(settings.savedData.multiplyFontSize, 90);
     EXPECT_TRUE(settings.newObjects.insertHeadings);
 

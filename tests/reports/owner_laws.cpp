@@ -12,7 +12,7 @@ using namespace host;
 namespace {
 
 constexpr const char* owners[] = {"ann", "bob", "cat"};
-constexpr int mostTables = 8;
+constexpr int maxTables = 8;
 using Owners = std::set<std::string>;
 
 // A source in which each owner has the tables T0 to T7, either in a file or as a user of a server. Each table
@@ -41,7 +41,7 @@ std::string fileOf(const std::string& owner) {
 Source files(const Trial& trial) {
     for (const std::string owner : owners) {
         std::string rows;
-        for (int number = 0; number < mostTables; ++number)
+        for (int number = 0; number < maxTables; ++number)
             rows += "CREATE TABLE T" + std::to_string(number) + " AS SELECT '" + owner + "' AS who;";
         const std::string file = trial.folder.path(fileOf(owner));
         if (!std::filesystem::exists(file)) runSqlite(file, rows);

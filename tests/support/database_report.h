@@ -85,7 +85,7 @@ protected:
 private:
     ErrorNumber read(const std::vector<RDFieldDefinition*>& fields, const QueryStep& more,
                      std::string& text) {
-        constexpr DWORD slotSize = longestStringLength + 2;
+        constexpr DWORD slotSize = maxStringLength + 2;
         QEQueryBuilder query(database());
         if (ErrorNumber error = query.prepareQuery()) return error;
         BoundFields bound;

@@ -181,7 +181,7 @@ private:
             FieldPlace& place = contents.places.emplace_back(fieldOf(column), area, NullConversion());
             if (column == city || column == label) {
                 place.type = ValueType::string;
-                place.length = longestSlotLength;
+                place.length = maxSlotLength;
                 place.valueLength = 100000;
             }
             slots[static_cast<std::size_t>(area)].assign(place);

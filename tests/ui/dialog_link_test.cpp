@@ -58,7 +58,7 @@ TEST_F(DialogLinkTest, ManyChangesMakeFewRequests) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
         std::string bytes = folder.read("requests");
         requests = 0;
-        for (wire::Request request; wire::FrameReader::take(bytes, wire::longestRequest, request) ==
+        for (wire::Request request; wire::FrameReader::take(bytes, wire::maxRequestLength, request) ==
                                     wire::FrameReader::Result::taken;
              ++requests) {
             for (const wire::WindowUpdate& update : request.updates) shown = update.controls.at(0).text;

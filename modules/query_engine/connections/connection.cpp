@@ -400,7 +400,7 @@ HRESULT Connection::createCommand(TextView name, TextView text, QETablePtr& tabl
         const std::shared_ptr<const Dialect> dialect = open ? open->dialect() : std::make_shared<Dialect>();
         for (const CString& declared : declaredParameters(text, *dialect)) {
             QEParameter& parameter = command->parameters.emplace_back();
-            parameter.length = longestStringLength;
+            parameter.length = maxStringLength;
             parameter.name = declared;
         }
         table = std::move(command);

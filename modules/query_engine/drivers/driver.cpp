@@ -11,13 +11,13 @@ namespace varnock::engine {
 QEField fieldOfType(ValueType type) {
     QEField field;
     field.type = type;
-    field.length = plainType(type) == ValueType::string ? longestStringLength : storedLength(type);
+    field.length = plainType(type) == ValueType::string ? maxStringLength : storedLength(type);
     return field;
 }
 
 QEField stringField(std::uint64_t characters) {
     QEField field = fieldOfType(ValueType::string);
-    if (characters > 0 && characters < longestStringLength / 2)
+    if (characters > 0 && characters < maxStringLength / 2)
         field.length = static_cast<DWORD>(2 * (characters + 1));
     return field;
 }

@@ -15,10 +15,10 @@ namespace {
 // Building an index takes about as long as this many scans.
 constexpr int scansBeforeLearning = 3;
 // The most rows that all indexes of a link may have together. They then take 128 MiB.
-constexpr std::size_t mostLearnedRows = 8 << 20;
-constexpr std::size_t mostLearnedIndexes = 64;
+constexpr std::size_t maxLearnedRows = 8 << 20;
+constexpr std::size_t maxLearnedIndexes = 64;
 // An index helps only if it finds fewer than one in this many rows; otherwise a scan is as fast.
-constexpr std::size_t leastSelectivity = 4;
+constexpr std::size_t minSelectivity = 4;
 
 std::u16string learnedIndexName(const Lookup& lookup, const QETextRules& rules) {
     Sql name = sqliteDialect()->quoted(lookup.table);
@@ -95,7 +95,7 @@ std::vector<std::u16string> LearnedIndexes::namesFor(const Request& request) {
 
 void LearnedIndexes::noteScan(const std::vector<std::u16string>& names) {
     const std::lock_guard hold(lock_);
-    if (indexes_.size() > mostLearnedIndexes) indexes_.clear();
+    if (indexes_.size() > maxLearnedIndexes) indexes_.clear();
     for (const std::u16string& name : names) {
         Index& index = indexes_[name];
         index.scans = std::min(index.scans + 1, scansBeforeLearning);
@@ -116,8 +116,7 @@ LearnedIndexes::Narrowed LearnedIndexes::narrow(const Request& request, const Op
         index.wasTried = true;
         const std::span<const Entry> found = std::ranges::equal_range(
             index.entries, LookupHasher(*request.textRules)(lookup.values), {}, &Entry::key);
-        if (found.size() < index.entries.size() / leastSelectivity &&
-            (!best || found.size() < fewest.size())) {
+        if (found.size() < index.entries.size() / minSelectivity && (!best || found.size() < fewest.size())) {
             best = &lookup;
             fewest = found;
         }
@@ -147,7 +146,7 @@ std::vector<LearnedIndexes::Entry> LearnedIndexes::learn(const Lookup& lookup, c
     const auto count = static_cast<std::size_t>(firstNumberOf(*open(u"SELECT count(*) FROM " + table)));
     std::size_t total = count;
     for (const auto& [name, index] : indexes_) total += index.entries.size();
-    if (total > mostLearnedRows) return {};
+    if (total > maxLearnedRows) return {};
 
     Sql columns;
     for (const QEField& column : lookup.columns)

@@ -25,10 +25,10 @@ bool OdbcSession::isAlive() {
     if (isJobCancelled()) return true;
     // For this time after a call, the server counts as alive, so that queries in quick succession don't ask
     // it each time.
-    constexpr std::chrono::milliseconds longestTrust{50};
-    const bool isCurrent = Clock::now() - lastCall_ < longestTrust;
-    // Doesn't read SQL_ATTR_CONNECTION_DEAD within `longestTrust` if the driver has no `probe`, because such
-    // a driver may ask its server for this attribute.
+    constexpr std::chrono::milliseconds maxTrustedTime{50};
+    const bool isCurrent = Clock::now() - lastCall_ < maxTrustedTime;
+    // Doesn't read SQL_ATTR_CONNECTION_DEAD within `maxTrustedTime` if the driver has no `probe`, because
+    // such a driver may ask its server for this attribute.
     if (isCurrent && driver->probe().empty()) return true;
     SQLULEN isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
@@ -92,9 +92,9 @@ std::jthread OdbcHandle::startCancelling(std::timed_mutex& atWork) const noexcep
 }
 
 OdbcHandle::Diagnosis OdbcHandle::diagnosis() const {
-    constexpr SQLSMALLINT mostRecords = 4;
+    constexpr SQLSMALLINT maxRecords = 4;
     Diagnosis found;
-    for (SQLSMALLINT record = 1; record <= mostRecords; ++record) {
+    for (SQLSMALLINT record = 1; record <= maxRecords; ++record) {
         char16_t state[6] = {}, text[1024] = {};
         SQLINTEGER nativeError = 0;
         SQLSMALLINT length = 0;

@@ -112,10 +112,10 @@ double decimalOfSingle(double value) {
 }
 
 void takeOdbcNumber(double number, SQLSMALLINT sqlType, QEValue& value) {
-    constexpr double greatestExact = 1e15;
+    constexpr double maxExactNumber = 1e15;
     const bool isWhole = sqlType == SQL_TINYINT || sqlType == SQL_SMALLINT || sqlType == SQL_INTEGER;
     // Checks the value too, because SQLite may also store decimals in columns of whole numbers.
-    if (isWhole && std::abs(number) < greatestExact && number == std::trunc(number)) {
+    if (isWhole && std::abs(number) < maxExactNumber && number == std::trunc(number)) {
         value.kind = QEValue::Kind::integer;
         value.integer = static_cast<std::int64_t>(number);
     } else {
@@ -216,9 +216,9 @@ OdbcRowReader::~OdbcRowReader() {
 }
 
 void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) const {
-    constexpr std::size_t longestBounded = 1000;
-    constexpr std::size_t usualWidth = 1024;
-    constexpr std::size_t longestTime = 32;
+    constexpr std::size_t maxBoundedLength = 1000;
+    constexpr std::size_t defaultWidth = 1024;
+    constexpr std::size_t maxTimeLength = 32;
     const auto choose = [&](SQLSMALLINT cType, std::size_t width) {
         column.cType = cType;
         column.width = width;
@@ -244,7 +244,7 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) cons
             return choose(SQL_C_CHAR, 136);
         case SQL_TYPE_TIME:
             if (statement_.session().driver->keepsDurations())
-                return choose(SQL_C_WCHAR, longestTime * sizeof(char16_t));
+                return choose(SQL_C_WCHAR, maxTimeLength * sizeof(char16_t));
             return choose(SQL_C_TYPE_TIME, sizeof(SQL_TIME_STRUCT));
         case SQL_TYPE_DATE:
         case SQL_TYPE_TIMESTAMP:
@@ -253,17 +253,17 @@ void OdbcRowReader::chooseForm(const OdbcColumn& described, Column& column) cons
         case SQL_VARBINARY:
         case SQL_LONGVARBINARY:
             column.isBounded = false;
-            return choose(SQL_C_BINARY, usualWidth);
+            return choose(SQL_C_BINARY, defaultWidth);
         default:
             const bool isShortType = described.sqlType == SQL_CHAR || described.sqlType == SQL_VARCHAR ||
                                      described.sqlType == SQL_WCHAR || described.sqlType == SQL_WVARCHAR;
-            column.isBounded = isShortType && described.size > 0 && described.size <= longestBounded;
+            column.isBounded = isShortType && described.size > 0 && described.size <= maxBoundedLength;
             column.isUtf8 = statement_.session().driver->usesUtf8();
             if (column.isUtf8)
-                return choose(SQL_C_BINARY, column.isBounded ? 4 * described.size : usualWidth);
+                return choose(SQL_C_BINARY, column.isBounded ? 4 * described.size : defaultWidth);
             // A character may take two UTF-16 units.
             return choose(SQL_C_WCHAR,
-                          column.isBounded ? (2 * described.size + 1) * sizeof(char16_t) : usualWidth);
+                          column.isBounded ? (2 * described.size + 1) * sizeof(char16_t) : defaultWidth);
     }
 }
 
@@ -378,11 +378,11 @@ void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
         size += std::min(announced, partBytes);
         // Reports use no more bytes of a text than this: UTF-8 may need 1.5 times as many as UTF-16. Texts
         // with markup that is removed later, such as pictures, are read to the end.
-        constexpr std::size_t mostRead = longestColumnText * 3 / 2;
+        constexpr std::size_t maxBytesRead = maxColumnTextLength * 3 / 2;
         const bool isText = column.cType == SQL_C_WCHAR || column.isUtf8;
         hasMore = announced > partBytes &&
-                  (!isText || size < mostRead ||
-                   mayHaveUnseenMarkup(std::span(longValue_).first(mostRead), column.isUtf8));
+                  (!isText || size < maxBytesRead ||
+                   mayHaveUnseenMarkup(std::span(longValue_).first(maxBytesRead), column.isUtf8));
     }
     takeValue(column, {longValue_.data(), size}, value);
 }

@@ -538,7 +538,7 @@ std::vector<QEField> OdbcLink::describe(const Sql& statement, const QETable*) {
         fields.back().name = column.name;
         if (hasUntypedValues && fields.back().type == ValueType::string &&
             answer(SQL_DESC_BASE_COLUMN_NAME).empty())
-            fields.back().length = longestStringLength;
+            fields.back().length = maxStringLength;
     }
     return fields;
 }

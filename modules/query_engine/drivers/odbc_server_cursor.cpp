@@ -35,8 +35,8 @@ std::u16string OdbcServerCursor::opening(TextView query) const {
 }
 
 std::u16string OdbcServerCursor::nextPart(std::size_t longBytes) {
-    constexpr std::size_t mostBytes = 16 << 20;
-    rowsInPart_ = std::clamp<std::size_t>(mostBytes / (longBytes + 1), 1, mostRows_);
+    constexpr std::size_t maxBytes = 16 << 20;
+    rowsInPart_ = std::clamp<std::size_t>(maxBytes / (longBytes + 1), 1, mostRows_);
     return std::u16string(fetching().view());
 }
 

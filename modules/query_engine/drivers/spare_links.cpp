@@ -16,7 +16,7 @@ class Sessions {
 public:
     explicit Sessions(LinkMaker make) : make_(std::move(make)) {
         // Reserves the memory now, because destructors return links and must not fail.
-        idle_.reserve(mostIdle);
+        idle_.reserve(maxIdle);
     }
 
     LinkPtr take() {
@@ -59,7 +59,7 @@ public:
     }
     void keep(LinkPtr link) noexcept {
         const std::lock_guard hold(lock_);
-        if (link && idle_.size() < mostIdle) idle_.push_back(std::move(link));
+        if (link && idle_.size() < maxIdle) idle_.push_back(std::move(link));
     }
     void logOffIdle() noexcept {
         while (takeLast()) {
@@ -84,7 +84,7 @@ private:
 
     // Sessions beyond this number are logged off after use, because servers accept a limited number of
     // connections.
-    static constexpr std::size_t mostIdle = 8;
+    static constexpr std::size_t maxIdle = 8;
 
     const LinkMaker make_;
     std::mutex lock_;

@@ -125,15 +125,15 @@ void keepWords(SqliteDatabase& database, const Sql& statement, const QETable* kn
         }
     }
     if (columns.empty()) return;
-    const auto [mostRows, mostSteps] = isUnion ? std::pair(10'000, 5'000'000) : std::pair(100, 100'000);
+    const auto [maxRows, maxSteps] = isUnion ? std::pair(10'000, 5'000'000) : std::pair(100, 100'000);
     const SqliteStatement rows = database.prepare(statement);
-    const SqliteDatabase::ShortLook look(database, mostSteps);
-    for (int row = 0; row < mostRows && sqlite3_step(rows.get()) == SQLITE_ROW; ++row) {
+    const SqliteDatabase::ShortLook look(database, maxSteps);
+    for (int row = 0; row < maxRows && sqlite3_step(rows.get()) == SQLITE_ROW; ++row) {
         for (auto& [field, place, lost, others] : columns) {
             const QEValue value = valueIn(rows.get(), place);
             if (value.isNull()) continue;
             ++(isLostAs(field.type, value) ? lost : others);
-            if (isUnion && isWord(value, field.type)) lost = mostRows;
+            if (isUnion && isWord(value, field.type)) lost = maxRows;
         }
     }
     for (const Column& column : columns) {
@@ -192,10 +192,10 @@ std::vector<QEField> describeSqliteColumns(SqliteDatabase& database, const Sql& 
     // Takes the type from the first value. Then looks for words after numbers, such as "A-17" after 1001,
     // because a column of numbers would lose them. Views and commands may take long to compute each row, so
     // fewer rows are read.
-    const int mostRows = known && known->kind == QETableKind::table ? 100'000 : 10'000;
+    const int maxRows = known && known->kind == QETableKind::table ? 100'000 : 10'000;
     std::vector<int> undecided = untyped;
     for (int row = 0;
-         !undecided.empty() && (row < mostRows || !untyped.empty()) && database.step(prepared.get()); ++row) {
+         !undecided.empty() && (row < maxRows || !untyped.empty()) && database.step(prepared.get()); ++row) {
         std::erase_if(undecided, [&](int column) {
             const int storageClass = sqlite3_column_type(prepared.get(), column);
             if (storageClass == SQLITE_NULL) return false;

@@ -20,12 +20,12 @@ void SqliteDatabase::open(const std::string& name, int access) {
 }
 
 bool SqliteDatabase::hasLog() const {
-    constexpr int placeOfVersion = 19, versionWithLog = 2, mostWaits = 50;
+    constexpr int placeOfVersion = 19, versionWithLog = 2, maxWaits = 50;
     sqlite3_file* file = nullptr;
     if (sqlite3_file_control(*this, "main", SQLITE_FCNTL_FILE_POINTER, &file) || !file->pMethods)
         return false;
     // Waits, because a program that is removing the log locks the file.
-    for (int waits = 0; file->pMethods->xLock(file, SQLITE_LOCK_SHARED) == SQLITE_BUSY && waits < mostWaits;
+    for (int waits = 0; file->pMethods->xLock(file, SQLITE_LOCK_SHARED) == SQLITE_BUSY && waits < maxWaits;
          ++waits)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     char version = 0;
@@ -37,8 +37,8 @@ void SqliteDatabase::endWithJob() noexcept {
         *this, stepsBetweenLooks, [](void*) -> int { return isJobCancelled(); }, nullptr);
 }
 
-SqliteDatabase::ShortLook::ShortLook(SqliteDatabase& database, int mostSteps)
-    : database_(database), left_(mostSteps / stepsBetweenLooks) {
+SqliteDatabase::ShortLook::ShortLook(SqliteDatabase& database, int maxSteps)
+    : database_(database), left_(maxSteps / stepsBetweenLooks) {
     const auto isOver = [](void* look) -> int {
         return isJobCancelled() || --static_cast<ShortLook*>(look)->left_ < 0;
     };
@@ -82,10 +82,10 @@ SqliteStatement SqliteDatabase::prepare(const Sql& statement) {
 }
 
 void SqliteDatabase::keep(std::u16string text, SqliteStatement statement) noexcept {
-    constexpr std::size_t mostStatements = 32;
+    constexpr std::size_t maxStatements = 32;
     sqlite3_reset(statement.get());
     sqlite3_clear_bindings(statement.get());
-    if (idle_.size() == mostStatements) idle_.clear();
+    if (idle_.size() == maxStatements) idle_.clear();
     try {
         idle_.emplace(std::move(text), std::move(statement));
     } catch (const std::bad_alloc&) {

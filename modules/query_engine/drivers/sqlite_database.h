@@ -38,11 +38,11 @@ public:
     void run(const Sql& statement) { step(prepare(statement).get()); }
     bool compiles(const Sql& statement) const;
 
-    // A scope in which statements end after `mostSteps` steps; a million steps take about 30 ms. With a time
+    // A scope in which statements end after `maxSteps` steps; a million steps take about 30 ms. With a time
     // limit, results would depend on how busy the machine is.
     class ShortLook {
     public:
-        ShortLook(SqliteDatabase& database, int mostSteps);
+        ShortLook(SqliteDatabase& database, int maxSteps);
         ShortLook(const ShortLook&) = delete;
         ~ShortLook() { database_.endWithJob(); }
 

@@ -103,7 +103,7 @@ void reportText(sqlite3_context* context, sqlite3_value** arguments) {
 
 void reportMomentText(sqlite3_context* context, sqlite3_value** arguments) {
     QEValue& value = argumentAsRead(arguments[0], ValueType::dateTime);
-    convertValue(value, ValueType::string, longestStringLength);
+    convertValue(value, ValueType::string, maxStringLength);
     answerSqlite(context, value);
 }
 

@@ -246,8 +246,8 @@ void SqliteLink::configure() {
     sqlite3_busy_handler(
         database_,
         [](void*, int waits) -> int {
-            constexpr int mostWaits = 1000;
-            if (waits == mostWaits || isJobCancelled()) return false;
+            constexpr int maxWaits = 1000;
+            if (waits == maxWaits || isJobCancelled()) return false;
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
             return true;
         },

@@ -12,8 +12,8 @@ namespace {
 
 constexpr TextView noRows = u"0 = 1";
 
-constexpr std::size_t longestRun = 16;
-constexpr std::size_t mostRanges = 500;
+constexpr std::size_t maxRunLength = 16;
+constexpr std::size_t maxRanges = 500;
 
 constexpr int oneDay = 86400;
 
@@ -25,7 +25,7 @@ using Terms = std::vector<Sql>;
 Sql joinedConditions(std::span<const Sql> parts, TextView word) {
     if (parts.size() == 1) return parts.front();
     Sql all;
-    if (parts.size() <= longestRun) {
+    if (parts.size() <= maxRunLength) {
         for (const Sql& part : parts) all.add(part, word);
     } else {
         all = joinedConditions(parts.first(parts.size() / 2), word) + word +
@@ -177,13 +177,13 @@ private:
         Sql quickTest;
         const std::size_t count = values.size() + ranges.size();
         if (const std::vector<ValueCell> cells =
-                count > longestRun ? cellsOf(*subject, values, ranges) : std::vector<ValueCell>();
+                count > maxRunLength ? cellsOf(*subject, values, ranges) : std::vector<ValueCell>();
             !cells.empty()) {
             quickTest = dialect_.isWithin(term_, cells, write_).value_or(Sql());
             // The quick test is enough if no index could use conditions for the single members: the term is
             // converted, or there are too many members. For whole numbers, an index can use the quick test
             // itself.
-            const bool isEnough = !subject->isBare || count > mostRanges ||
+            const bool isEnough = !subject->isBare || count > maxRanges ||
                                   (ranges.empty() && holdsWholeNumbers(condition_.operand));
             if (!quickTest.empty() && isEnough)
                 return Terms{roughTest(*subject, {cells.front().first, {}}, {cells.back().next, {}}),

@@ -13,14 +13,15 @@ bool canLookUp(const QEOperand& operand, const QEValue& value) {
     if (operand.expression || operand.summary != QESummary::none) return false;
     // Lookups compare rounded numbers. Below this limit, all numbers that the report treats as equal to a
     // whole number are also rounded to it.
-    constexpr double largestKey = 1e14;
+    constexpr double maxNumericKey = 1e14;
     switch (value.kind) {
         case QEValue::Kind::text:
             return operand.type == ValueType::string && operand.field().type == ValueType::string;
         case QEValue::Kind::integer:
-            return isNumericType(operand.type) && std::abs(static_cast<double>(value.integer)) < largestKey;
+            return isNumericType(operand.type) &&
+                   std::abs(static_cast<double>(value.integer)) < maxNumericKey;
         case QEValue::Kind::real:
-            return isNumericType(operand.type) && std::abs(value.real) < largestKey &&
+            return isNumericType(operand.type) && std::abs(value.real) < maxNumericKey &&
                    value.real == std::round(value.real);
         case QEValue::Kind::date:
             return operand.type == ValueType::date;

@@ -12,7 +12,7 @@ Sql withCaseRule(TextView name, const Term& term) {
 }
 
 // Returns the first arguments of a text function: the value, and the length at which the report cuts it.
-Sql sqliteTextArguments(const Term& term, DWORD longest = longestStringLength) {
+Sql sqliteTextArguments(const Term& term, DWORD longest = maxStringLength) {
     const DWORD length = std::min(lengthInRows(term.operand.type, term.operand.length), longest);
     return (term.isFolded() ? u"report_moment_text(" + term.sql + u")" : term.sql) + u", " +
            integerText(length);
@@ -20,7 +20,7 @@ Sql sqliteTextArguments(const Term& term, DWORD longest = longestStringLength) {
 
 // Returns the value as the report reads it, because any column may contain any kind of value.
 Sql sqliteValueAsRead(const Term& term) {
-    if (term.isText()) return u"report_text(" + sqliteTextArguments(term, longestColumnText) + u")";
+    if (term.isText()) return u"report_text(" + sqliteTextArguments(term, maxColumnTextLength) + u")";
     switch (plainType(term.operand.type)) {
         case ValueType::number:
         case ValueType::currency:
@@ -170,7 +170,7 @@ std::optional<Sql> SqliteDialect::startsWith(const Term& term, TextView prefix,
 Sql SqliteDialect::key(const Term& term) const {
     if (isNumericType(term.operand.type)) return *rounded(term);
     if (!term.isText()) return sqliteValueAsRead(term);
-    return withCaseRule(u"report_key", term) + u"(" + sqliteTextArguments(term, longestColumnText) + u")";
+    return withCaseRule(u"report_key", term) + u"(" + sqliteTextArguments(term, maxColumnTextLength) + u")";
 }
 
 Sql SqliteDialect::summary(const Term& term, QESummary operation) const {

@@ -24,7 +24,7 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG usualFieldWidth = 1440;
+constexpr LONG defaultFieldWidth = 1440;
 
 // Creates the object with the default formats for values of the field's type.
 std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefinition& field) {
@@ -44,7 +44,7 @@ std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefini
 
 // Returns the size of a sample value of `length` bytes in the object's font.
 SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
-    constexpr LONG usualHeight = 200;
+    constexpr LONG defaultHeight = 200;
     const LogicalFont& font = *object.getFontColour()->font;
     existing(reportOf(object).page().printer(), E_OUTOFMEMORY);
     LONG width = widthOfUsualValues(object, type, length);
@@ -57,7 +57,7 @@ SIZE measureSample(const RDFieldObject& object, ValueType type, DWORD length) {
     }
     // Leaves room for dates with blanks, because the report may later run in a locale that has them.
     if (type == ValueType::date) width = std::max(width, widthOfWords(object, u"2000. 12. 28."));
-    return {width > 0 ? width : usualFieldWidth, font.height() > 0 ? font.height() : usualHeight};
+    return {width > 0 ? width : defaultFieldWidth, font.height() > 0 ? font.height() : defaultHeight};
 }
 
 // Whether the field shows names that the report gives its groups, instead of the values that form the groups.
@@ -69,7 +69,7 @@ bool givesOwnNames(const RDReportDefinition& report, const RDFieldDefinition& fi
 }
 
 AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POINT place) {
-    constexpr DWORD longestTextSample = 41;
+    constexpr DWORD maxTextSampleLength = 41;
     constexpr DWORD memoSample = 21;
     // Extra width for fields that are evaluated before records are read, whose values may be longer than the
     // sample.
@@ -86,9 +86,9 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     std::unique_ptr<RDFieldObject> object = makeFieldObject(section, *field.get());
     SIZE size = isMemoType(type)
                     ? measureSample(*object, ValueType::string, memoSample)
-                    : measureSample(*object, type, std::min(field->usualLength(), longestTextSample));
+                    : measureSample(*object, type, std::min(field->usualLength(), maxTextSampleLength));
     if (givesOwnNames(reportOf(section), *field.get()))
-        size.cx = std::max(size.cx, measureSample(*object, ValueType::string, longestTextSample).cx);
+        size.cx = std::max(size.cx, measureSample(*object, ValueType::string, maxTextSampleLength).cx);
     if (field->isEvaluatedBeforeReading()) size.cx = static_cast<LONG>(size.cx * earlyFieldRoom);
     return placeObject(std::move(object), place, size);
 }
@@ -101,12 +101,12 @@ struct SamplePicture {
 // Returns the first picture in the first records of the column, or nothing if they have none or the database
 // can't be read.
 SamplePicture findSampleBlob(RDReportDefinition& report, RDFieldDefinition& field) {
-    constexpr int mostRecords = 100;
+    constexpr int maxRecords = 100;
     DBDatabaseDefinition* const database = DBDatabaseDefinition::of(report);
     if (!database) return {};
     QEFieldReader reader(*database, false);
     bool hasRow = !reader.addField(field) && !reader.prepare();
-    for (int record = 0; hasRow && record < mostRecords; ++record) {
+    for (int record = 0; hasRow && record < maxRecords; ++record) {
         GlobalBlockPtr bytes;
         if (reader.fetchNext(hasRow) || !hasRow || reader.readBlob(0, bytes)) break;
         if (!bytes) continue;
@@ -184,7 +184,7 @@ AddedObject AddingMembers::AddBlobFieldObject(RDSection& section, Argument given
     require(living && field, E_POINTER);
     auto object = std::make_unique<RDBlobFieldObject>(&section, field.get());
     const SIZE size =
-        sample.size.cx > 0 && sample.size.cy > 0 ? sample.size : SIZE{usualFieldWidth, usualFieldWidth};
+        sample.size.cx > 0 && sample.size.cy > 0 ? sample.size : SIZE{defaultFieldWidth, defaultFieldWidth};
     object->setImageData(std::move(sample.bytes));
     object->setNaturalSize(size);
     return placeObject(std::move(object), place, size);

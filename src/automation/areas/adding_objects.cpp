@@ -84,8 +84,8 @@ RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
 
 // Deletes the subreport's document again if its object can't be created.
 AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POINT place) {
-    constexpr SIZE usualSize{8640, 720};
-    constexpr LONG leastWidth = 1440;
+    constexpr SIZE defaultSize{8640, 720};
+    constexpr LONG minWidth = 1440;
     RDReportDefinition& report = reportOf(section);
     std::unique_ptr<RDSubreportObject> object;
     try {
@@ -108,22 +108,22 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
         // Ends the object at the page margin, so that its right border shows, unless there is hardly any
         // room.
         const LONG room = shownWidthOf(section) - place.x;
-        width = room < leastWidth ? usualSize.cx : std::min(usualSize.cx, room);
+        width = room < minWidth ? defaultSize.cx : std::min(defaultSize.cx, room);
     }
-    return placeObject(std::move(object), place, {width, usualSize.cy});
+    return placeObject(std::move(object), place, {width, defaultSize.cy});
 }
 
 // Returns the imported report's title or, if it has none or another subreport has the same, the name of its
 // file, with a number if that is taken, too.
 CString nameForImport(const RDReportDocument& main, const RDReportDocument& imported, TextView path) {
-    constexpr int mostOfOneFile = 99;
+    constexpr int maxOfOneFile = 99;
     const CZSummaryInfo* const summary = imported.summaryInfo();
     const CString title = summary ? summary->getStringProperty(CZSummaryInfo::Id::title) : CString();
     if (!title.empty() && !findSubreportByName(main, title)) return title;
     const PathParts parts = splitPath(path);
     const CString file = CString(parts.name) + parts.extension;
     CString name = file;
-    for (int number = 1; number <= mostOfOneFile && findSubreportByName(main, name); ++number)
+    for (int number = 1; number <= maxOfOneFile && findSubreportByName(main, name); ++number)
         name = file + u" - " + twoDigits(number);
     return name;
 }
@@ -194,11 +194,11 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
                                          Argument endSection) {
     // Treats a line that rises no more than this as horizontal, because hosts round its ends.
-    constexpr LONG mostRounding = 20;
+    constexpr LONG maxRounding = 20;
     DrawingShape shape = shapeFrom(section, {left, top, right, bottom}, endSection);
     const LONG width = std::abs(shape.end.x - shape.start.x), height = std::abs(shape.end.y - shape.start.y);
     const bool isHorizontal =
-        shape.endSection == &section && (height == 0 || (height <= mostRounding && height < width));
+        shape.endSection == &section && (height == 0 || (height <= maxRounding && height < width));
     if (isHorizontal) {
         shape.end.y = shape.start.y;
     } else {
@@ -213,12 +213,12 @@ AddedObject AddingMembers::AddBoxObject(RDSection& section, LONG left, LONG top,
 }
 
 AddedObject AddingMembers::AddPictureObject(RDSection& section, TextView path, LONG left, LONG top) {
-    constexpr SIZE usualSize{360, 360};
+    constexpr SIZE defaultSize{360, 360};
     requireDesign(section);
     auto item = std::make_unique<RDOleItem>(&documentOf(section));
     check(item->createFromPictureFile(path));
     SIZE size;
-    if (!item->getExtentInTwips(size)) size = usualSize;
+    if (!item->getExtentInTwips(size)) size = defaultSize;
     return placeObject(std::make_unique<RDOleObject>(&section, std::move(item)), {left, top}, size);
 }
 
@@ -227,7 +227,7 @@ AddedObject AddingMembers::AddCrossTabObject(RDSection& section, LONG left, LONG
     const AreaPairKind kind = section.code().kind;
     require(kind == AreaPairKind::report || kind == AreaPairKind::group, refusal::invalidSection,
             whereTotalsGo);
-    require(reportOf(section).grids().crossTabs().size() < RDCrossTabObject::mostInReport, E_OUTOFMEMORY,
+    require(reportOf(section).grids().crossTabs().size() < RDCrossTabObject::maxInReport, E_OUTOFMEMORY,
             u"A report has 255 cross-tabs at most.");
     auto crossTab = RDCrossTabObject::create(section);
     existing(crossTab.get(), E_OUTOFMEMORY).computeLayout();
@@ -237,13 +237,13 @@ AddedObject AddingMembers::AddCrossTabObject(RDSection& section, LONG left, LONG
 
 AddedObject AddingMembers::AddGraphObject(RDSection& section, host::QVGraphDataType type, LONG left, LONG top,
                                           Argument crossTab) {
-    constexpr SIZE usualSize{5760, 2880};
+    constexpr SIZE defaultSize{5760, 2880};
     requireDesign(section);
     const AreaPairKind kind = section.code().kind;
     require(kind == AreaPairKind::report || kind == AreaPairKind::group, E_INVALIDARG, whereTotalsGo);
     const POINT place{soundLength(left), soundLength(top)};
     return placeObject(RDChartObject::create(section, newChartValues(reportOf(section), type, crossTab)),
-                       place, usualSize);
+                       place, defaultSize);
 }
 
 AddedObject AddingMembers::AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top) {

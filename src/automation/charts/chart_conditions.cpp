@@ -13,7 +13,7 @@ namespace {
 
 using ConditionFields = std::vector<RDFieldDefinition*>;
 
-constexpr std::size_t mostConditionFields = 2;
+constexpr std::size_t maxConditionFields = 2;
 
 // Returns at most `count` of the cross-tab's fields that the layout uses as condition fields.
 ConditionFields conditionsInCrossTab(const RDCrossTabObject* crossTab, ValueGridLayout layout,
@@ -114,7 +114,7 @@ struct ChartConditionsMembers : CollectionMembers {
 
     static void Add(OfConditionsChart& parent, Argument given) {
         RDReportDefinition& report = changeableReportOf(*parent.subject());
-        require(Count(&parent) < mostConditionFields, E_INVALIDARG,
+        require(Count(&parent) < maxConditionFields, E_INVALIDARG,
                 u"A chart groups by two fields at most: delete one first.");
         const FieldReference field = requireField(report, given);
         RDChartObject& chart = existing(parent.subject());

@@ -15,12 +15,12 @@ namespace chart_style {
 // E_INVALIDARG.
 template <class Given>
 void admit(const RDChartObject& chart, Given given) {
-    constexpr LONG mostDivisions = 100;
+    constexpr LONG maxDivisions = 100;
     styleToChange(chart);
     if constexpr (std::is_enum_v<Given>) requireMember(given);
     if constexpr (std::is_same_v<Given, double>) require(std::isfinite(given));
     // Limits whole numbers to the range for axis divisions, because no other setting is a whole number.
-    if constexpr (std::is_same_v<Given, LONG>) requireBetween(given, 1, mostDivisions);
+    if constexpr (std::is_same_v<Given, LONG>) requireBetween(given, 1, maxDivisions);
 }
 
 // Stores the value and updates the chart, unless the style has the value already.

@@ -80,9 +80,9 @@ void requireLimitsInOrder(const RDPromptingVarFieldDefinition& parameter, Limit 
 
 void takeNumber(ParameterLimits& limits, const RDPromptingVarFieldDefinition& parameter, Limit which,
                 double number) {
-    constexpr double longestText = 255;
+    constexpr double maxTextLength = 255;
     if (!hasNumberLimits(parameter.valueType())) refuseLimitOfOtherType(parameter.valueType());
-    if (parameter.valueType() == ValueType::string) requireBetween(number, 0, longestText);
+    if (parameter.valueType() == ValueType::string) requireBetween(number, 0, maxTextLength);
     require(std::isfinite(number));
     requireLimitsInOrder(parameter, which, number);
     (which == Limit::minimum ? limits.minimum : limits.maximum) = number;

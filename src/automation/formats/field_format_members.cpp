@@ -62,7 +62,7 @@ LONG storedLineSpacing(double spacing, host::QVLineSpacingType type) {
     requireMember(type);
     constexpr LONG single = RDStringFieldFormatInstance::singleLineSpacing;
     const LONG unit = type == host::qvMultipleSpacing ? single : 1;
-    requireBetween(spacing, 0, longestLength / unit);
+    requireBetween(spacing, 0, maxLength / unit);
     const double stored = spacing * unit;
     // Stores a spacing of 0 lines as a single line.
     return type == host::qvMultipleSpacing && static_cast<LONG>(stored) == 0 ? single

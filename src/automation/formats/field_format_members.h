@@ -89,7 +89,7 @@ struct SymbolOption : Plain<Number, Value> {
 
 struct DecimalsOption : Accessed<Number, WORD> {
     constexpr DecimalsOption()
-        : Accessed{&Number::decimalPlaces, &Number::setDecimalPlaces, 0, Number::mostDecimalPlaces} {}
+        : Accessed{&Number::decimalPlaces, &Number::setDecimalPlaces, 0, Number::maxDecimalPlaces} {}
     void store(Number& record, WORD places) const {
         const Number former = record;
         record.setDecimalPlaces(places);
@@ -172,10 +172,9 @@ struct Members {
     static constexpr Option MaxNumberOfLines{
         text, Bounded{&Text::maximumLines, 0, INT16_MAX, refusal::negativeValue}, Id::maxLines};
     static constexpr Option CharacterSpacing{text, Bounded{&Text::characterSpacing, 0, 500}};
-    static constexpr Option FirstLineIndent{text,
-                                            Bounded{&Text::firstLineIndent, -longestLength, longestLength}};
-    static constexpr Option LeftIndent{text, Bounded{&Text::leftIndent, -longestLength, longestLength}};
-    static constexpr Option RightIndent{text, Bounded{&Text::rightIndent, -longestLength, longestLength}};
+    static constexpr Option FirstLineIndent{text, Bounded{&Text::firstLineIndent, -maxLength, maxLength}};
+    static constexpr Option LeftIndent{text, Bounded{&Text::leftIndent, -maxLength, maxLength}};
+    static constexpr Option RightIndent{text, Bounded{&Text::rightIndent, -maxLength, maxLength}};
     static constexpr Option TextFormat{text, Bounded{&Text::textFormat, 0, INT16_MAX}};
     static double LineSpacing(FieldFormatOwner& owner);
     static auto LineSpacingType(FieldFormatOwner& owner) { return text.read(owner).lineSpacingType; }

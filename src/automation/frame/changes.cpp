@@ -65,7 +65,7 @@ void announceNewHeight(RDSection& section, LONG oldHeight) {
 }
 
 LONG soundLength(std::int64_t twips) {
-    requireBetween(twips, -longestLength, longestLength);
+    requireBetween(twips, -maxLength, maxLength);
     return static_cast<LONG>(twips);
 }
 

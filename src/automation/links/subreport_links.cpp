@@ -51,12 +51,12 @@ using CMSubreportLink = Wrapper<SubreportLinkPlace, ISubreportLinkFace, Subrepor
 
 RDPromptingVarFieldDefinition& createLinkParameter(RDFieldManager& fields,
                                                    const RDFieldDefinition& mainField) {
-    constexpr int mostSuffixes = 98;
+    constexpr int maxSuffixes = 98;
     const CString base = u"Pm-" + mainField.getName();
     ParameterSettings settings;
     settings.name = base;
     for (int number = 1; fields.findParameterFieldByName(settings.name); ++number) {
-        require(number <= mostSuffixes, E_OUTOFMEMORY);
+        require(number <= maxSuffixes, E_OUTOFMEMORY);
         settings.name = base + u"??" + twoDigits(number);
     }
     settings.valueType = isNumericType(mainField.valueType()) ? ValueType::number : mainField.valueType();

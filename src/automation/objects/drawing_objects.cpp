@@ -96,7 +96,7 @@ struct LineMembers : DrawingMembers {
     static LONG Left(RDLineObject& line) { return line.getPosition().x; }
     static void Left(RDLineObject& line, LONG x) {
         DrawingEnds ends(line, x);
-        requireBetween(x, 0, line.isHorizontal() ? ends.end.x - smallestObjectLength : longestLength);
+        requireBetween(x, 0, line.isHorizontal() ? ends.end.x - minObjectLength : maxLength);
         ends.start.x = x;
         if (!line.isHorizontal()) ends.end.x = x;
         ends.apply();
@@ -105,7 +105,7 @@ struct LineMembers : DrawingMembers {
     static LONG Right(RDLineObject& line) { return line.endPoint().x; }
     static void Right(RDLineObject& line, LONG x) {
         DrawingEnds ends(line, x);
-        requireBetween(x, line.isHorizontal() ? ends.start.x + smallestObjectLength : 0,
+        requireBetween(x, line.isHorizontal() ? ends.start.x + minObjectLength : 0,
                        sectionOf(line).getWidth());
         ends.end.x = x;
         if (!line.isHorizontal()) ends.start.x = x;
@@ -115,7 +115,7 @@ struct LineMembers : DrawingMembers {
     static LONG Top(RDLineObject& line) { return line.getPosition().y; }
     static void Top(RDLineObject& line, LONG y) {
         DrawingEnds ends(line, y);
-        requireBetween(y, 0, isStretchedInSection(line) ? ends.end.y - smallestObjectLength : longestLength);
+        requireBetween(y, 0, isStretchedInSection(line) ? ends.end.y - minObjectLength : maxLength);
         ends.start.y = y;
         if (line.isHorizontal()) ends.end.y = y;
         ends.apply();
@@ -124,8 +124,7 @@ struct LineMembers : DrawingMembers {
     static LONG Bottom(RDLineObject& line) { return line.endPoint().y; }
     static void Bottom(RDLineObject& line, LONG y) {
         DrawingEnds ends(line, y);
-        requireBetween(y, isStretchedInSection(line) ? ends.start.y + smallestObjectLength : 0,
-                       longestLength);
+        requireBetween(y, isStretchedInSection(line) ? ends.start.y + minObjectLength : 0, maxLength);
         ends.end.y = y;
         if (line.isHorizontal()) ends.start.y = y;
         ends.apply();
@@ -154,7 +153,7 @@ struct CornerOfBox {
     // Rounded corners remove the box's shadow, and set CloseAtPageBreak.
     void operator()(RDBoxObject& box, LONG twips) const {
         requireDesign(sectionOf(box));
-        requireBetween(twips, mayBeNegative ? -longestLength : 0, longestLength);
+        requireBetween(twips, mayBeNegative ? -maxLength : 0, maxLength);
         if (twips == (*this)(box)) return;
         const ObservedPtr<RDBoxObject> living(&box);
         if (twips > 0) closeAtPageBreak(box);
@@ -193,7 +192,7 @@ struct BoxMembers : DrawingMembers {
     static LONG Top(RDBoxObject& box) { return box.getPosition().y; }
     static void Top(RDBoxObject& box, LONG y) {
         DrawingEnds ends(box, y);
-        requireBetween(y, 0, liesInOneSection(box) ? ends.end.y : longestLength,
+        requireBetween(y, 0, liesInOneSection(box) ? ends.end.y : maxLength,
                        y < 0 ? refusal::negativeValue : Outcome(E_INVALIDARG));
         ends.start.y = y;
         ends.apply();
@@ -202,8 +201,7 @@ struct BoxMembers : DrawingMembers {
     static LONG Bottom(RDBoxObject& box) { return box.endPoint().y; }
     static void Bottom(RDBoxObject& box, LONG y) {
         DrawingEnds ends(box, y);
-        requireBetween(y, liesInOneSection(box) ? std::max(ends.start.y + smallestObjectLength, 0) : 0,
-                       longestLength);
+        requireBetween(y, liesInOneSection(box) ? std::max(ends.start.y + minObjectLength, 0) : 0, maxLength);
         ends.end.y = y;
         ends.apply();
     }

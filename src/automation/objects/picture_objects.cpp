@@ -58,12 +58,12 @@ struct Cropping {
     LONG operator()(RDGraphicObject& picture) const { return picture.crop().*side; }
     void operator()(RDGraphicObject& picture, LONG twips) const {
         constexpr Outcome invalidCropping = Outcome::message(31413);
-        constexpr LONG leastShown = 10;
+        constexpr LONG minVisibleLength = 10;
         requireDesign(sectionOf(picture));
         PictureCrop crop = picture.crop();
         crop.*side = soundLength(twips);
         const std::int64_t cut = std::int64_t{std::max(crop.*axis.first, 0)} + std::max(crop.*axis.second, 0);
-        require(cut == 0 || cut <= axis.wholeLength(picture) - leastShown, invalidCropping);
+        require(cut == 0 || cut <= axis.wholeLength(picture) - minVisibleLength, invalidCropping);
         axis.apply(picture, crop);
     }
 

@@ -20,7 +20,7 @@ const ProxyRegistration<RDReportObject, RDReportObjectProxy> reportObjectRegistr
 constexpr WORD changedByHost = 1;
 constexpr WORD rotationDegrees[] = {0, 90, 270};
 constexpr TextView tooShort = u"Lengths are twips, 1440 to the inch, and no object is shorter than 60.";
-static_assert(smallestObjectLength == 60);
+static_assert(minObjectLength == 60);
 
 // Whether hosts can set the object's size. A grid is always as large as its cells.
 bool hasOwnSize(const RDReportObject& object) {
@@ -171,7 +171,7 @@ host::QVObjectKind ReportObjectMembers::Kind(RDReportObject& object) {
 
 void ReportObjectMembers::Left(RDReportObject& object, LONG left) {
     requireEditable(sectionOf(object));
-    requireBetween(left, 0, longestLength);
+    requireBetween(left, 0, maxLength);
     const LONG distance = left - Left(object);
     if (RDDrawingObject* drawing = drawingIn(object)) return moveDrawing(*drawing, {distance, 0});
     const RECT rect = object.getRect();
@@ -184,7 +184,7 @@ void ReportObjectMembers::Left(RDReportObject& object, LONG left) {
 
 void ReportObjectMembers::Top(RDReportObject& object, LONG top) {
     requireEditable(sectionOf(object));
-    requireBetween(top, 0, longestLength, top < 0 ? refusal::negativeValue : Outcome(E_INVALIDARG));
+    requireBetween(top, 0, maxLength, top < 0 ? refusal::negativeValue : Outcome(E_INVALIDARG));
     const LONG distance = top - Top(object);
     if (RDDrawingObject* drawing = drawingIn(object)) return moveDrawing(*drawing, {0, distance});
     const RECT rect = object.getRect();
@@ -205,7 +205,7 @@ LONG ReportObjectMembers::Height(RDReportObject& object) {
 void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
     requireEditable(sectionOf(object));
     if (!hasOwnSize(object)) return;
-    require(width >= smallestObjectLength, E_INVALIDARG, tooShort);
+    require(width >= minObjectLength, E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,
                               {drawing->getPosition().x + soundLength(width), drawing->endPoint().y});
@@ -219,7 +219,7 @@ void ReportObjectMembers::Width(RDReportObject& object, LONG width) {
 void ReportObjectMembers::Height(RDReportObject& object, LONG height) {
     requireEditable(sectionOf(object));
     if (!hasOwnSize(object)) return;
-    require(height >= (object.isDrawingObject() ? 0 : smallestObjectLength), E_INVALIDARG, tooShort);
+    require(height >= (object.isDrawingObject() ? 0 : minObjectLength), E_INVALIDARG, tooShort);
     if (RDDrawingObject* drawing = drawingIn(object))
         return stretchDrawing(*drawing,
                               {drawing->endPoint().x, drawing->getPosition().y + soundLength(height)});

@@ -16,7 +16,7 @@ namespace varnock {
 class RDDrawingObject;
 
 // The least width and height of an object in twips, except for lines and boxes.
-inline constexpr LONG smallestObjectLength = 60;
+inline constexpr LONG minObjectLength = 60;
 
 RDSection& sectionOf(const RDReportObject& object);
 // Moves the object to `rect`, and makes its section taller if necessary.

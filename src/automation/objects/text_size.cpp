@@ -20,15 +20,15 @@ LONG highestNewText(const RDTextObject& text) {
 }
 
 LONG roomFor(std::int64_t length) {
-    return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, longestLength));
+    return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, maxLength));
 }
 
 // Returns the position of the next tab stop after `width`. Skips a stop that is only just beyond it, because
 // rounding may make the words slightly wider on pages.
 LONG nextTab(std::int64_t width) {
     constexpr LONG rounding = 3;
-    const auto stop = ParagraphFormat().getNextTab(roomFor(width + rounding), longestLength);
-    return stop ? stop->position : longestLength;
+    const auto stop = ParagraphFormat().getNextTab(roomFor(width + rounding), maxLength);
+    return stop ? stop->position : maxLength;
 }
 
 SIZE sizeOfLines(CZDrawContext& context, TextView text, const LogicalFont& font, LONG spacing, LONG highest) {
@@ -74,7 +74,7 @@ LONG heightWithin(const RDTextObject& text, CZDrawContext& context, LONG width) 
 
 // Returns the words with a line break wherever a line ends at this width.
 CString wrapped(CZDrawContext& context, const CString& words, LONG width) {
-    const TextBox box{.width = width, .canGrow = true, .pageRoom = longestLength, .lineHeight = 1};
+    const TextBox box{.width = width, .canGrow = true, .pageRoom = maxLength, .lineHeight = 1};
     TextLayout layout;
     DWORD start = 0;
     layoutLines(layout, words, box, context, start);

@@ -11,7 +11,7 @@ namespace {
 constexpr Outcome invalidPrinter = Outcome::message(30415);
 constexpr Outcome invalidParentWindow = Outcome::message(30466);
 // The least width and height, in twips, that margins must leave of the page.
-constexpr LONG leastPrintableLength = 180;
+constexpr LONG minPrintableLength = 180;
 
 struct PrinterNames {
     explicit PrinterNames(const RDReportDefinition& report) {
@@ -120,7 +120,7 @@ void PageMargin::operator()(RDReportDefinition& report, LONG value) const {
         report.page().getPrinterMargins(margins);
         value = margins.*side;
     }
-    requireBetween(value, 0, std::max(report.page().getPrintableSize().*extent - leastPrintableLength, 0));
+    requireBetween(value, 0, std::max(report.page().getPrintableSize().*extent - minPrintableLength, 0));
     report.page().getMargins(margins);
     margins.*side = value;
     report.page().setMargins(margins);

@@ -18,7 +18,7 @@ namespace {
 
 constexpr Outcome variableExists = Outcome::message(31425);
 constexpr Outcome noSuchVariable = Outcome::message(31426);
-constexpr std::size_t longestVariableText = 65534;
+constexpr std::size_t maxVariableTextLength = 65534;
 
 FLFormulaVariableValue& runningVariable(const RDReportDefinition& report, TextView name, bool toChange) {
     FLFormulaInterface& formulas = existing(report.getFormulaInterface());
@@ -54,7 +54,7 @@ FLValue variableValueOf(FLType::Code type, Argument given) {
         case FLType::dateTime:
             return FLValue::dateTime(moment().day, moment().seconds);
         case FLType::string:
-            return FLValue::string(given.as<TextView>(E_INVALIDARG).substr(0, longestVariableText));
+            return FLValue::string(given.as<TextView>(E_INVALIDARG).substr(0, maxVariableTextLength));
         default:
             return {};
     }

@@ -12,7 +12,7 @@ namespace varnock {
 namespace {
 
 constexpr TextView graphStreamPrefix = u"CHART";
-constexpr std::uint32_t largestStoredGraph = 0x1000000;
+constexpr std::uint32_t maxStoredGraphSize = 0x1000000;
 
 // Restores the current error at the end, because a graph that is missing or can't be read isn't an error for
 // hosts.
@@ -38,7 +38,7 @@ std::optional<SectionCipher> cipherOfGraph(const CZDoc& document, WORD headerVer
 // Returns the contents of a file, or nothing if it is damaged or too large.
 std::string graphBytesOf(CZFileBase& file) {
     std::string bytes;
-    while (bytes.size() <= largestStoredGraph) {
+    while (bytes.size() <= maxStoredGraphSize) {
         char piece[4096];
         std::uint32_t done = 0;
         const ErrorNumber error = file.read(piece, sizeof piece, done);
@@ -61,7 +61,7 @@ bool DSChartInterface::readStoredGraph(CZDoc& document, DWORD number, const Tslv
         CZZFileBufferCompressor section(*stream, 0, cipher ? &*cipher : nullptr);
         bytes = graphBytesOf(section);
     } else if (stream) {
-        LengthLimited<CZMemoryFile> exploded(largestStoredGraph);
+        LengthLimited<CZMemoryFile> exploded(maxStoredGraphSize);
         if (CZImploder(stream.get(), &exploded).explode() && !exploded.seekToBegin())
             bytes = graphBytesOf(exploded);
     }

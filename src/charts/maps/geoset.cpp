@@ -74,7 +74,7 @@ const DSMapLayer* DSGeoset::dataLayer() const {
 void DSGeoset::fields(RecordFields& record) {
     // Limits the number of layers, because each one is searched for in the map folders whenever the map is
     // built.
-    constexpr WORD mostLayers = 1000;
+    constexpr WORD maxLayers = 1000;
     auto count = static_cast<WORD>(layers_.size());
     record.record(geosetRecord, [&](RecordFields& inner) {
         inner.float64(zoom);
@@ -83,7 +83,7 @@ void DSGeoset::fields(RecordFields& record) {
         inner.string(firstText);
         inner.string(secondText);
         inner.int16(count);
-        inner.check(count <= mostLayers);
+        inner.check(count <= maxLayers);
         inner.int16(dataLayerIndex);
     });
     record.elements(layers_, count, mapLayerRecord);

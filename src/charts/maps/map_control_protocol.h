@@ -32,6 +32,6 @@ enum Conversion : std::int16_t { mapToControl = 0, controlToMap = 1 };
 
 // The kind of dataset whose values the control requests from its host.
 inline constexpr LONG unboundDataset = 3;
-inline constexpr double usualChartSize = 0.25;
+inline constexpr double defaultChartSize = 0.25;
 
 }  // namespace varnock::map

@@ -187,9 +187,9 @@ void DSMapControl::showWholeLayer(const MapPart<IMapLayer>& layer) {
 }
 
 void DSMapControl::centreOnMatchedFeatures(const MapPart<IMapLayer>& reference) {
-    constexpr LONG mostRows = 1000;
+    constexpr LONG maxRows = 1000;
     const LONG rows = dataset_.get(&IMapDataset::get_RowCount);
-    if (rows > mostRows) return;
+    if (rows > maxRows) return;
     const auto matched = dataLayer_.get(&IMapLayer::NewCollection);
     for (LONG row = 1; row <= rows; ++row) {
         if (nameInRow(row)) matched.call(&IMapFeatures::AddByNumber, row);

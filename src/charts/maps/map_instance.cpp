@@ -103,11 +103,11 @@ RECT DSMapInstance::getMapBox(const RECT& object) const {
 }
 
 DSMapInstance::Zoom DSMapInstance::computeZoom(const RECT& object, const RECT& selection) const {
-    constexpr double leastFactor = 0.05;
+    constexpr double minFactor = 0.05;
     const double across = shareOf(selection.width(), static_cast<LONG>(getFactor() * object.width()));
     const POINT low = mapPoint(object, {selection.left, selection.top});
     const POINT high = mapPoint(object, {selection.right, selection.bottom});
-    return {std::max({across, shareOf(selection.height(), object.height()), leastFactor}),
+    return {std::max({across, shareOf(selection.height(), object.height()), minFactor}),
             {(low.x + high.x) / 2, (low.y + high.y) / 2}};
 }
 

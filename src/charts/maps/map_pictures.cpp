@@ -120,8 +120,8 @@ void DSMapControl::createLegendImage(SIZE size) {
         setFontSize(legend.get(&IMapLegend::get_TitleLook), isPie ? 13.2 : 12);
         setFontSize(legend.get(&IMapLegend::get_SubtitleLook), isPie ? 12.2 : 10.2);
         setFontSize(legend.get(&IMapLegend::get_EntryLook), isPie ? 12.2 : 10.2);
-        settings.call(&IMapThemeSettings::put_ChartSize, map::usualChartSize);
-        settings.call(&IMapThemeSettings::put_ChartWidth, map::usualChartSize);
+        settings.call(&IMapThemeSettings::put_ChartSize, map::defaultChartSize);
+        settings.call(&IMapThemeSettings::put_ChartWidth, map::defaultChartSize);
     }
     const double height = legend.get(&IMapLegend::get_Height);
     map.legendAspect = height > 0 ? legend.get(&IMapLegend::get_Width) / height : 0;

@@ -44,9 +44,9 @@ ErrorNumber MapValues::read(const DSMapInstance& instance, MapValues& values) {
     values = {};
     values.averages = summary && summary->operation() == QVSummaryType::average;
     WORD compared = grid.getColumnCount();
-    for (WORD column = 0; column < compared && column < mostColumns; ++column)
+    for (WORD column = 0; column < compared && column < maxColumns; ++column)
         values.columns.push_back(grid.getLabel(GridAxis::rows, column));
-    if (compared > mostColumns) values.columns.back() = messageText(othersMessage);
+    if (compared > maxColumns) values.columns.back() = messageText(othersMessage);
 
     // Without a second group, pies and bars compare the summaries.
     const bool showsSummaries = compared == 0;
@@ -129,9 +129,9 @@ WORD deeperOlapLevelCount(const RDAnalysisObject& map) {
     if (!definition || definition->settings.levelMode == OlapChartSettings::allLevels) return 0;
     const LONG shown = definition->settings.axes[0].level;
     const std::optional<OlapAxisDimension> dimension = definition->findAxisDimension(0);
-    constexpr LONG mostLevels = 64;
+    constexpr LONG maxLevels = 64;
     return dimension && shown > 0 && shown < dimension->lastLevel
-               ? static_cast<WORD>(std::min(dimension->lastLevel - shown, mostLevels))
+               ? static_cast<WORD>(std::min(dimension->lastLevel - shown, maxLevels))
                : 0;
 }
 

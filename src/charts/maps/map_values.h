@@ -13,7 +13,7 @@ class RDAnalysisObject;
 
 struct MapValues {
     // The largest number of columns. The last one has the sums of all further groups.
-    static constexpr std::size_t mostColumns = 20;
+    static constexpr std::size_t maxColumns = 20;
 
     struct Row {
         CString name;

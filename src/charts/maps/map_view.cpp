@@ -94,9 +94,9 @@ void DSMapControl::zoom(POINT point, const RECT& rect, double factor) {
         const MapChartSize size =
             type == map::pieTheme ? map.getMapStyle().pieSize : map.getMapStyle().barSize;
         map.themeScales[0] =
-            settings.get(&IMapThemeSettings::get_ChartSize) / (sizeFactorOf(size) * map::usualChartSize);
+            settings.get(&IMapThemeSettings::get_ChartSize) / (sizeFactorOf(size) * map::defaultChartSize);
         if (type == map::barTheme)
-            map.themeScales[1] = settings.get(&IMapThemeSettings::get_ChartWidth) / map::usualChartSize;
+            map.themeScales[1] = settings.get(&IMapThemeSettings::get_ChartWidth) / map::defaultChartSize;
     }).ignore();
 }
 

@@ -92,7 +92,7 @@ ChartDataRange DSChartInstance::getRange() {
 }
 
 ErrorNumber DSChartInstance::checkRange() {
-    constexpr LONG mostSolids = 100000;
+    constexpr LONG maxSolids = 100000;
     if (!getStyle()) return errors::none;
     const ChartType type = getStyle()->type;
     const ChartDataRange range = getRange();
@@ -102,7 +102,7 @@ ErrorNumber DSChartInstance::checkRange() {
     const std::int64_t groups = std::int64_t{range.lastColumn - range.firstColumn + 1} * groupsOfColumn;
     if (std::max(rows, groups) > chart::maximumCount)
         return tooManyGridLines(chart::maximumCount / groupsOfColumn);
-    const LONG most = type.is3D() ? mostSolids : chart::maximumCells;
+    const LONG most = type.is3D() ? maxSolids : chart::maximumCells;
     if (rows * groups <= most) return errors::none;
     CString limit;
     formatLong(limit, most);

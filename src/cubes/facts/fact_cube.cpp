@@ -28,7 +28,7 @@ public:
         PerAxis<std::vector<Number>> listed;
         for (const GridAxis axis : gridAxes) {
             listed[axis] = listPositions(axis, sums);
-            if (listed[axis].size() > mostGridLines) return tooManyGridLines();
+            if (listed[axis].size() > maxGridLines) return tooManyGridLines();
             cells.axes[axis] = describePositions(axis, listed[axis]);
         }
         cells.cells.clear();
@@ -58,7 +58,7 @@ private:
         for (const OlapQuery::Shown& shown : query_.axes[axis]) {
             if (__builtin_mul_overflow(count, shown.members.size(), &count)) return false;
         }
-        return query_.suppressEmpty[axis] || count <= mostGridLines;
+        return query_.suppressEmpty[axis] || count <= maxGridLines;
     }
 
     OlapMemberIndex memberOf(DWORD fact, OlapMemberIndex measure, const OlapDimension& dimension) const {

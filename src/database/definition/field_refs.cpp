@@ -16,7 +16,7 @@ ValueShape reportShapeOf(const QEField& field, const DBDatabaseDefinition* owner
             return {ValueType::date, storedLength(ValueType::date)};
     }
     const DWORD size = fieldValueTypeSize(field.type);
-    return {field.type, size != 0 ? size : std::min(field.length, longestStringLength)};
+    return {field.type, size != 0 ? size : std::min(field.length, maxStringLength)};
 }
 
 CString displayNameOf(const CString& name, const CString& description) {
@@ -50,7 +50,7 @@ DWORD CZComObjectRef::usualLength() const {
     const LONG opening = native.find(u'(');
     DWORD characters = 0;
     for (LONG i = opening + 1; opening >= 0 && i < native.length() && isAsciiDigit(native[i]); ++i)
-        characters = std::min<DWORD>(10 * characters + (native[i] - u'0'), longestStringLength);
+        characters = std::min<DWORD>(10 * characters + (native[i] - u'0'), maxStringLength);
     const bool isDeclared = valueType() == ValueType::string && characters > 0;
     return isDeclared ? std::min<DWORD>(2 * (characters + 1), valueLength()) : valueLength();
 }

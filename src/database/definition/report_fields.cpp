@@ -317,7 +317,7 @@ ErrorNumber DBDatabaseDefinition::loadOlderColumn(WORD kind, std::span<const BYT
     if (!table) return setError(errors::tableNotFound, errors::none, alias);
     if (type > ValueType::dateTime) return setError(errors::notSupported);
     table->table()->fields.push_back(
-        {name, {}, type, std::clamp<DWORD>(length, sizeof(char16_t), longestStringLength), {}});
+        {name, {}, type, std::clamp<DWORD>(length, sizeof(char16_t), maxStringLength), {}});
     return findColumn(alias, name, column);
 }
 

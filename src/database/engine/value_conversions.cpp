@@ -257,7 +257,7 @@ ValueType variantTypeToValueType(VARTYPE type) noexcept {
 }
 
 DWORD fieldValueTypeSize(ValueType type) noexcept {
-    return type == ValueType::persistentMemo ? longestStringLength : storedLength(type);
+    return type == ValueType::persistentMemo ? maxStringLength : storedLength(type);
 }
 
 OleMoment oleDateToDateTimeMs(DATE date) noexcept {

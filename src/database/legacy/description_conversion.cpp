@@ -108,11 +108,11 @@ public:
     ErrorNumber convertTables() {
         // Rejects damaged descriptions, because the time to sort links grows quickly with their number. No
         // valid description comes near this limit.
-        constexpr std::size_t mostTablesOrLinks = 500;
+        constexpr std::size_t maxTablesOrLinks = 500;
         std::size_t pairs = 0;
         for (const LegacyTableLink& link : old_.links)
             pairs += std::max<std::size_t>(link.fromFields.size(), 1);
-        if (std::max(old_.tables.size(), pairs) > mostTablesOrLinks) return setError(errors::invalidRecord);
+        if (std::max(old_.tables.size(), pairs) > maxTablesOrLinks) return setError(errors::invalidRecord);
         assignBtrieveConnections(old_);
         ErrorNumber last;
         // Leaves out tables that fail. Only a failure of the last one is reported.

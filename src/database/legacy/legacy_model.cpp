@@ -129,8 +129,8 @@ QEField legacyField(const CString& name, WORD type, WORD length) {
     if (isMemoType(field.type)) field.type = ValueType::persistentMemo;
     const DWORD characters = type == untypedText ? length + 1u : length;
     field.length = field.type != ValueType::string ? storedLength(field.type)
-                   : characters == 0               ? longestStringLength
-                                                   : std::min(2 * characters, longestStringLength);
+                   : characters == 0               ? maxStringLength
+                                                   : std::min(2 * characters, maxStringLength);
     return field;
 }
 

@@ -280,7 +280,7 @@ private:
 
     void readLink() {
         namespace tag = description_tag;
-        constexpr std::size_t mostIndexes = 10, sizeWithIndexes = 28;
+        constexpr std::size_t maxIndexes = 10, sizeWithIndexes = 28;
         LegacyTableLink link;
         link.fromAlias = text(tag::linkAlias);
         for (WORD left = count(tag::linkFieldCount); left > 0; --left)
@@ -294,7 +294,7 @@ private:
         if (letter_ >= 'J') link.lookupKind = record.word(4);
         if (letter_ >= 'J' && (letter_ != 'N' || hasIndexes))
             link.joinCode = record.word(letter_ >= 'O' ? 28 : 4);
-        for (std::size_t i = 0; hasIndexes && i < std::min<std::size_t>(record.word(26), mostIndexes); ++i)
+        for (std::size_t i = 0; hasIndexes && i < std::min<std::size_t>(record.word(26), maxIndexes); ++i)
             link.indexes.push_back(record.word(6 + 2 * i));
         if (link.indexes.empty()) link.indexes.push_back(record.word(2));
         out_.links.push_back(std::move(link));

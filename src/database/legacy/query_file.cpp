@@ -172,14 +172,14 @@ private:
     }
 
     std::map<LONG, LegacyQuery::Link> readLinks(WORD count) {
-        constexpr WORD mostPairs = 10;
+        constexpr WORD maxPairs = 10;
         std::map<LONG, LegacyQuery::Link> links;
         for (WORD place = 0; place < count; ++place) {
             const LegacyChunk& record = in_.take(query_tag::link);
             in_.takeIf(query_tag::linkText);
             LegacyQuery::Link& link = links[keyOf(record, place)];
             if (record.bytes.size() >= 102) link.joinCode = record.word(100);
-            for (std::size_t i = 0; i < std::min({record.word(92), record.word(94), mostPairs}); ++i)
+            for (std::size_t i = 0; i < std::min({record.word(92), record.word(94), maxPairs}); ++i)
                 link.pairs.emplace_back(record.dword(12 + 4 * i), record.dword(52 + 4 * i));
         }
         return links;

@@ -46,9 +46,8 @@ ErrorNumber QEFieldBinding::readRowValues(std::span<const BoundField> fields, BY
         bool isPresent = true;
         if (isMemoType(bound.type) || isBlobType(bound.type)) {
             // Memos and blobs are only marked as present, and read when needed.
-        } else if (longTexts && value && value->kind == QEValue::Kind::text &&
-                   bound.length > longestSlotLength &&
-                   value->text.size() >= longestSlotLength / sizeof(char16_t)) {
+        } else if (longTexts && value && value->kind == QEValue::Kind::text && bound.length > maxSlotLength &&
+                   value->text.size() >= maxSlotLength / sizeof(char16_t)) {
             if (ErrorNumber error = longTexts->takeLongText(bound, value->text)) return error;
             std::memcpy(place, longValueMarker, sizeof longValueMarker);
         } else {

@@ -23,10 +23,10 @@ const QEParameter* findParameterOf(const RDPromptingVarFieldDefinition& field, c
 
 ErrorNumber variantToStoredValue(const VARIANT& given, const RDPromptingVarFieldDefinition& field,
                                  ValueCopy& value) {
-    std::vector<BYTE> room(longestStringLength);
+    std::vector<BYTE> room(maxStringLength);
     bool isNull = true;
     if (!isMissing(given) &&
-        variantToFieldValue(given, room.data(), field.valueType(), longestStringLength, isNull)) {
+        variantToFieldValue(given, room.data(), field.valueType(), maxStringLength, isNull)) {
         return setError(
             errors::engineError, errors::none,
             u"The value for the parameter \"" + field.storedName() + u"\" doesn't match its type.");

@@ -116,7 +116,7 @@ struct Record {
     }
 
     // Throws if the text doesn't end within `room` bytes.
-    CString text(std::size_t offset = 0, std::size_t room = CZChunkFile::largestChunk) const;
+    CString text(std::size_t offset = 0, std::size_t room = CZChunkFile::maxChunkSize) const;
     // Moves `offset` past the text and its closing zero.
     CString nextText(std::size_t& offset) const;
 };

@@ -14,7 +14,7 @@ namespace varnock::legacy {
 namespace {
 
 // Limits the number of groups, because each pair of a row group and a column group has its own objects.
-constexpr WORD mostCrossTabGroups = 32;
+constexpr WORD maxCrossTabGroups = 32;
 constexpr GridAxis columnsThenRows[] = {GridAxis::columns, GridAxis::rows};
 
 void takeObjectLook(RDReportObject& element, const RDReportObject& item, RDGridObject& grid) {
@@ -64,7 +64,7 @@ void LegacyReportReader::readCrossTab() {
     counts.columns = record.word(0);
     counts.rows = record.word(2);
     require((isGridOfItems || record.size() == 18) && !crossTabSection_ &&
-            std::max(counts.rows, counts.columns) <= mostCrossTabGroups);
+            std::max(counts.rows, counts.columns) <= maxCrossTabGroups);
 
     crossTabSection_ = report().getReportAreaPair()->createSection(false, 1);
     isGridOfItems ? readSection() : SectionRecord(record).giveOptionsToSection(*crossTabSection_);

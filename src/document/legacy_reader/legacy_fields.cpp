@@ -14,7 +14,7 @@ namespace varnock::legacy {
 
 namespace {
 
-constexpr std::size_t longestReferenceChain = 8;
+constexpr std::size_t maxReferenceChainLength = 8;
 constexpr WORD noAreaNumber = 0xFFFF;
 
 // Converts the value type of a formula or parameter, which is never a memo or picture.
@@ -54,7 +54,7 @@ LegacyReportReader::ReferenceChain LegacyReportReader::readReferenceChain(
     ReferenceChain chain;
     if (first) chain.push_back(std::move(*first));
     while (chain.empty() || chain.back().body.tag == RecordTag::summaryField) {
-        require(chain.size() < longestReferenceChain);
+        require(chain.size() < maxReferenceChainLength);
         const Record head = records_.read(RecordTag::fieldReference);
         require(head.size() == 2 || head.size() >= 6);
         chain.push_back({records_.readAny(), head.wordOr(2, 0), head.wordOr(4, 0)});

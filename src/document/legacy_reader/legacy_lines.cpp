@@ -196,8 +196,8 @@ bool LegacyReportReader::canGrow(const RDFieldObject& object, const ItemFormat& 
     const RDFieldDefinition& field = *object.getFieldDefinition();
     if (!format.wrapsWords(field.valueType())) return false;
     if (isMemoType(field.valueType())) return true;
-    constexpr DWORD longestSample = 256;
-    const DWORD units = std::min<DWORD>(field.valueLength() / sizeof(char16_t), longestSample);
+    constexpr DWORD maxSampleLength = 256;
+    const DWORD units = std::min<DWORD>(field.valueLength() / sizeof(char16_t), maxSampleLength);
     return units > 1 && widthOnPrinter(report(), object.getFontColour()->font.get(),
                                        std::u16string(units - 1, u'X')) > object.getWidth();
 }

@@ -12,7 +12,7 @@ namespace varnock::legacy {
 namespace {
 
 constexpr ErrorNumber unknownFormatVersion{29832};
-constexpr WORD mostReportGroups = 255;
+constexpr WORD maxReportGroups = 255;
 
 bool isHeaderSize(std::size_t size) {
     static constexpr std::size_t earlier[] = {16, 18, 22, 26, 55, 59, 63};
@@ -117,7 +117,7 @@ void LegacyReportReader::readHeader(bool skipsSavedData) {
                .orderSize = record.dwordOr(59, 0)};
     const ReportVersion format{header_.format.major, header_.format.minor};
     if (format < ReportVersion{0, 8} || format > ReportVersion{10, 2}) fail(unknownFormatVersion);
-    require(header_.groups <= mostReportGroups);
+    require(header_.groups <= maxReportGroups);
 
     if (skipsSavedData || !record.wordOr(26, 1) || !record.wordOr(28, 0) || !record.wordOr(30, 0)) return;
     savedData_ = std::make_unique<SavedRecordFile>(record.word(47), record.word(49));

@@ -9,7 +9,7 @@ namespace varnock::legacy {
 namespace {
 
 // Far more sections than any report has. Limits damaged files, because adding a section visits all others.
-constexpr std::size_t mostReportSections = 4096;
+constexpr std::size_t maxReportSections = 4096;
 
 RDSection& firstSectionOf(RDAreaPair& pair, bool isHeader) {
     return *pair.area(isHeader).sections().front();
@@ -64,7 +64,7 @@ RDSection* LegacyReportReader::mapSectionIndex(WORD number) const {
 }
 
 RDSection& LegacyReportReader::addSibling(const RDSection& section, std::size_t index) {
-    require(report().sections().size() < mostReportSections);
+    require(report().sections().size() < maxReportSections);
     std::unique_ptr<RDSection> sibling = section.createSibling(static_cast<WORD>(index));
     RDSection& added = *sibling;
     report().addSection(std::move(sibling));

@@ -183,7 +183,7 @@ void fillRecord(ExportObjectFormatRecord& r, const RDReportObjectFormatInstance&
     const RecordFiller fill(f, arena);
     fill(r.shown, f.visible, r.shownFormula, Id::objectVisibility);
     fill(r.alignment, f.horAlignment, r.alignmentFormula, Id::horAlignment);
-    r.verticalAlignment = f.usualVerAlignment;
+    r.verticalAlignment = f.defaultVerAlignment;
     fill(r.keepTogether, f.keepTogether, r.keepTogetherFormula, Id::keepObjectTogether);
     fill(r.openAtPageBreak, f.openAtPageBreak, r.openAtPageBreakFormula, Id::splitAdornment);
     fill(r.canGrow, f.canGrow, r.canGrowFormula, Id::expand);

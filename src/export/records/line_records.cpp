@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG usualLineHeight = 240;
+constexpr LONG defaultLineHeight = 240;
 
 bool isInLine(const RDReportObject& object) {
     return object.isFieldObject() || object.isTextObject();
@@ -29,14 +29,14 @@ struct LineSpacing {
 
 LineSpacing lineSpacingOf(const RDSection& section) {
     if (section.objects().empty())
-        return {usualLineHeight, std::max(1, section.getHeight() / usualLineHeight)};
+        return {defaultLineHeight, std::max(1, section.getHeight() / defaultLineHeight)};
     LONG height = 99999;
     std::size_t pictures = 0;
     for (const auto& object : section.objects()) {
         if (isInLine(*object) && object->getHeight() > 0) height = std::min(height, object->getHeight());
         pictures += pictureKindOf(*object).has_value();
     }
-    if (pictures == section.objects().size()) height = usualLineHeight;
+    if (pictures == section.objects().size()) height = defaultLineHeight;
     return {height, section.getHeight() / height + (pictures > 0)};
 }
 

@@ -27,9 +27,9 @@ ExportFonts::Font::Font(LogicalFont& logical)
 
 void ExportFonts::fill(ExportFontRecord& record, const RDFontColourInstance& fontColour) {
     static_assert(sizeof record.font == sizeof(LOGFONTW));
-    constexpr LONG usualSize = 200;
+    constexpr LONG defaultSize = 200;
     record.colour = fontColour.colour;
-    record.sizeInTwips = fontColour.font ? fontColour.font->size() : usualSize;
+    record.sizeInTwips = fontColour.font ? fontColour.font->size() : defaultSize;
     record.font = {};
     record.fontHandle = 0;
     if (!fontColour.font) return;

@@ -14,7 +14,7 @@ namespace {
 // Limits a length that was read from a file, because it decides the size of buffers.
 DWORD soundLength(ValueType type, DWORD length) {
     if (const DWORD fixed = storedLength(type)) return fixed;
-    return type == ValueType::string ? std::min(length, longestStringLength) : length;
+    return type == ValueType::string ? std::min(length, maxStringLength) : length;
 }
 
 }  // namespace

@@ -143,7 +143,7 @@ private:
     mutable CString cachedName_;
     CString shortName_;
     ValueType valueType_ = ValueType::string;
-    DWORD valueLength_ = longestStringLength;
+    DWORD valueLength_ = maxStringLength;
     DWORD useCount_ = 0;
     DWORD holdCount_ = 0;
     WORD optionWord_ = 0;

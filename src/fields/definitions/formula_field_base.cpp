@@ -51,7 +51,7 @@ RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase(RDFieldManagerBase* o
     setName(name);
     const ValueType type = initialType(kind, attributeCode);
     storeValueType(type);
-    storeValueLength(type == ValueType::string ? longestStringLength : storedLength(type));
+    storeValueLength(type == ValueType::string ? maxStringLength : storedLength(type));
 }
 
 RDFormulaFieldDefinitionBase::~RDFormulaFieldDefinitionBase() {

@@ -105,7 +105,7 @@ void RDPromptingVarFieldDefinition::setValueType(ValueType type) {
     setBrowseFieldName({});
     setLimits(limitsFor(type));
     storeValueType(type);
-    storeValueLength(type == ValueType::string ? longestStringLength : storedLength(type));
+    storeValueLength(type == ValueType::string ? maxStringLength : storedLength(type));
     if (type != ValueType::string) setEditMask({});
     if (type == ValueType::boolean) {
         setAllowMultipleValues(false);

@@ -78,7 +78,7 @@ void RDSummaryFieldDefinitionBase::announceChange(ValueType oldType, DWORD oldLe
 }
 
 void RDSummaryFieldDefinitionBase::computeValueType() {
-    ValueShape shape{ValueType::string, longestStringLength};
+    ValueShape shape{ValueType::string, maxStringLength};
     if (summarizedField_) {
         const bool wasUnsigned = valueType() == ValueType::int32u;
         shape = summaryResult(operation_, {summarizedField_->valueType(), summarizedField_->valueLength()},

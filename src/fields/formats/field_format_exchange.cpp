@@ -30,7 +30,7 @@ void moveOptions(ComponentProperties<IOutsideNumberFormat>& properties,
     properties.move(&I::get_DecimalPlaces, &I::put_DecimalPlaces, decimals);
     properties.move(&I::get_RoundingType, &I::put_RoundingType, rounding);
     if (properties.isReading()) {
-        format.setDecimalPlaces(static_cast<WORD>(std::clamp<LONG>(decimals, 0, format.mostDecimalPlaces)));
+        format.setDecimalPlaces(static_cast<WORD>(std::clamp<LONG>(decimals, 0, format.maxDecimalPlaces)));
         format.setRoundingType(rounding);
     }
     properties.move(&I::get_UseLeadingZero, &I::put_UseLeadingZero, format.useLeadingZero);
@@ -87,7 +87,7 @@ void moveOptions(ComponentProperties<IOutsideDateTimeFormat>& properties,
 void moveOptions(ComponentProperties<IOutsideParagraphFormat>& properties,
                  RDStringFieldFormatInstance& format) {
     using I = IOutsideParagraphFormat;
-    constexpr double mostLines = 1000;
+    constexpr double maxLines = 1000;
     properties.move(&I::get_FirstLineIndent, &I::put_FirstLineIndent, format.firstLineIndent);
     properties.move(&I::get_LeftIndent, &I::put_LeftIndent, format.leftIndent);
     properties.move(&I::get_RightIndent, &I::put_RightIndent, format.rightIndent);
@@ -97,7 +97,7 @@ void moveOptions(ComponentProperties<IOutsideParagraphFormat>& properties,
                        ? static_cast<double>(format.lineSpacing) / format.singleLineSpacing
                        : 1;
     properties.move(&I::get_LineSpacing, &I::put_LineSpacing, lines);
-    if (properties.isReading() && lines > 0 && lines <= mostLines) {
+    if (properties.isReading() && lines > 0 && lines <= maxLines) {
         format.lineSpacingType = LineSpacingType::multiple;
         format.lineSpacing = static_cast<LONG>(lines * format.singleLineSpacing);
     }

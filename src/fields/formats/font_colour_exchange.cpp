@@ -13,7 +13,7 @@ namespace {
 
 constexpr double twipsInAPoint = 20;
 constexpr double currencyUnits = 10000;
-constexpr double largestImportedSize = 32760;
+constexpr double maxImportedSize = 32760;
 
 CY pointsFromTwips(LONG twips) {
     return {static_cast<std::int64_t>(twips * (currencyUnits / twipsInAPoint))};
@@ -21,7 +21,7 @@ CY pointsFromTwips(LONG twips) {
 
 DWORD twipsFromPoints(CY points) {
     const double twips = static_cast<double>(points.int64) * (twipsInAPoint / currencyUnits);
-    return static_cast<DWORD>(std::fmax(0, std::fmin(twips, largestImportedSize)));
+    return static_cast<DWORD>(std::fmax(0, std::fmin(twips, maxImportedSize)));
 }
 
 }  // namespace

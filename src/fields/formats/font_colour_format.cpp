@@ -17,8 +17,8 @@ namespace {
 
 constexpr WORD fontColourEndTag = 258;
 constexpr double twipsPerPoint = 20;
-constexpr double smallestSize = 20;
-constexpr double largestSize = 32760;
+constexpr double minFontSize = 20;
+constexpr double maxFontSize = 32760;
 // If a formula returns this name, the face doesn't change.
 constexpr TextView defaultFontName = u"DefaultFont";
 
@@ -159,7 +159,7 @@ ErrorNumber RDFontColour::evaluate(DSRecordCursor* records, const EvaluationCont
         // Ignores 0, which a formula without "else" returns if its condition is false.
         if (conditions_.isActive(ConditionId::fontSize) && points != 0) {
             wanted.mask |= fontGroup::size;
-            wanted.size = static_cast<DWORD>(std::clamp(points * twipsPerPoint, smallestSize, largestSize));
+            wanted.size = static_cast<DWORD>(std::clamp(points * twipsPerPoint, minFontSize, maxFontSize));
         }
         setEffect(wanted, fontGroup::strikeout, strikeOut);
         setEffect(wanted, fontGroup::underline, underline);

@@ -63,7 +63,7 @@ void RDDefaultFieldFormats::readLocale() {
     const auto item = [this](DWORD number) -> const CString& { return localeItem(locale_, number); };
     const auto setDecimals = [](RDNumericFieldFormat& format, LONG decimals) {
         format.setRoundingType(RoundingType::toTenBillionth);
-        format.setDecimalPlaces(static_cast<WORD>(std::min<LONG>(decimals, format.mostDecimalPlaces)));
+        format.setDecimalPlaces(static_cast<WORD>(std::min<LONG>(decimals, format.maxDecimalPlaces)));
     };
 
     RDNumericFieldFormat& number = system_.number();

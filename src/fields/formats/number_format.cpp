@@ -41,7 +41,7 @@ const FormatDescription& RDNumericFieldFormatInstance::description() {
     }();
     static constexpr FormatOption decimals = [] {
         FormatOption option = withConditionBit(
-            formatOption<&Self::decimalPlaces_>(0x0040, Id::decimalPlaces, 0, mostDecimalPlaces), 0x200000);
+            formatOption<&Self::decimalPlaces_>(0x0040, Id::decimalPlaces, 0, maxDecimalPlaces), 0x200000);
         option.setNumber = [](RDFormatOptionsBase& record, LONG places) {
             static_cast<Self&>(record).setDecimalPlaces(static_cast<WORD>(places));
         };
@@ -82,7 +82,7 @@ const FormatDescription& RDNumericFieldFormatInstance::description() {
 }
 
 void RDNumericFieldFormatInstance::setDecimalPlaces(WORD places) {
-    decimalPlaces_ = std::min(places, mostDecimalPlaces);
+    decimalPlaces_ = std::min(places, maxDecimalPlaces);
     if (decimalsOfRounding() > decimalPlaces_) roundingType_ = roundingToDecimals(decimalPlaces_);
 }
 
@@ -100,7 +100,7 @@ WORD RDNumericFieldFormatInstance::decimalsOfRounding() const {
 }
 
 void RDNumericFieldFormatInstance::setRoundingFromIndex(WORD decimals) {
-    roundingType_ = roundingToDecimals(std::min(decimals, mostDecimalPlaces));
+    roundingType_ = roundingToDecimals(std::min(decimals, maxDecimalPlaces));
 }
 
 RoundingType RDNumericFieldFormatInstance::roundingTypeFromDigits(LONG digits) {
@@ -110,7 +110,7 @@ RoundingType RDNumericFieldFormatInstance::roundingTypeFromDigits(LONG digits) {
 LONG RDNumericFieldFormatInstance::digitsFromRoundingType(RoundingType type) {
     return type >= RoundingType::toTenBillionth && type <= RoundingType::toMillion
                ? unitRounding - static_cast<LONG>(type)
-               : mostDecimalPlaces;
+               : maxDecimalPlaces;
 }
 
 void RDNumericFieldFormatInstance::setCurrencyPosition(bool leading, bool insideNegative) {

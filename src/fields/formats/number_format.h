@@ -9,7 +9,7 @@ namespace varnock {
 class RDNumericFieldFormatInstance : public FormatRecord<RDNumericFieldFormatInstance> {
     VARNOCK_RUNTIME_CLASS(RDNumericFieldFormatInstance)
 
-    static constexpr WORD mostDecimalPlaces = 10;
+    static constexpr WORD maxDecimalPlaces = 10;
     // The default of `zeroValueString`: zero is written like any other number.
     static constexpr char16_t zeroLikeAnyNumber[] = u"<Default Format>";
 

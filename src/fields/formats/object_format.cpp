@@ -12,7 +12,7 @@ VARNOCK_STORED_CLASS_RECORD(RDReportObjectFormat, RDReportObjectFormatInstance)
 namespace {
 
 constexpr WORD withToolTip = 0x0501;  // the first archive version with a tool tip
-constexpr LONG largestAlignment = 8;  // the largest that a formula may return
+constexpr LONG maxAlignment = 8;      // the largest that a formula may return
 
 void dropUnknownAlignment(QVAlignment& alignment) {
     if (alignment < QVAlignment::standard || alignment > QVAlignment::justified) {
@@ -32,7 +32,7 @@ const FormatDescription& RDReportObjectFormatInstance::description() {
     }();
     static constexpr FormatOption options[] = {
         invertedOption<&Self::visible>(0x001, Id::objectVisibility),
-        formatOption<&Self::horAlignment>(0x002, Id::horAlignment, 0, largestAlignment),
+        formatOption<&Self::horAlignment>(0x002, Id::horAlignment, 0, maxAlignment),
         withConditionBit(formatOption<&Self::verAlignment>(0x004), 0x40000),
         formatOption<&Self::keepTogether>(0x008, Id::keepObjectTogether),
         invertedOption<&Self::openAtPageBreak>(0x010, Id::splitAdornment),
@@ -71,7 +71,7 @@ void RDReportObjectFormatInstance::fields(RecordFields& record) {
     record.spareString();
     if (record.loading()) {
         dropUnknownAlignment(horAlignment);
-        verAlignment = usualVerAlignment;
+        verAlignment = defaultVerAlignment;
         toolTipText.clear();
     }
     record.whileBytesRemain();
@@ -91,7 +91,7 @@ void RDReportObjectFormatInstance::archiveFields(ArchiveFields& archive) {
     archive.int16(horAlignment);
     archive.int16(verAlignment);
     dropUnknownAlignment(horAlignment);
-    verAlignment = usualVerAlignment;
+    verAlignment = defaultVerAlignment;
     archive.int16(keepTogether);
     archive.int16(openAtPageBreak);
     archive.int16(canGrow);

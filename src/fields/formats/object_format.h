@@ -21,14 +21,14 @@ class RDReportObjectFormatInstance : public FormatRecord<RDReportObjectFormatIns
     static constexpr DWORD rotationChanged = 0x10;
     static constexpr DWORD cssClassChanged = 0x20;
 
-    static constexpr LONG usualVerAlignment = 6;
+    static constexpr LONG defaultVerAlignment = 6;
     static constexpr WORD noCssClass = 0xFFFF;
 
     static const FormatDescription& description();
 
     bool visible = true;
     QVAlignment horAlignment = QVAlignment::standard;
-    LONG verAlignment = usualVerAlignment;  // never changes, but files contain it
+    LONG verAlignment = defaultVerAlignment;  // never changes, but files contain it
     bool keepTogether = true;
     bool openAtPageBreak = false;  // whether the border stays open at a page break
     bool canGrow = false;

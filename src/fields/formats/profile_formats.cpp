@@ -74,7 +74,7 @@ void readNumber(const ProfileReader& profile, RDNumericFieldFormat& format) {
     LONG decimals = format.decimalPlaces();
     profile.number(u"DecimalPlaces", decimals);
     if (decimals >= 0) {
-        format.setDecimalPlaces(static_cast<WORD>(std::min<LONG>(decimals, format.mostDecimalPlaces)));
+        format.setDecimalPlaces(static_cast<WORD>(std::min<LONG>(decimals, format.maxDecimalPlaces)));
     }
     RoundingType rounding = format.roundingType();
     profile.word(u"RoundingType", roundingTypes, rounding);

@@ -109,13 +109,13 @@ ErrorNumber RDFieldManager::load(TslvStream& stream) {
     }
     // Refuses files with thousands of running totals of other running totals. Such totals never have a value,
     // and checking them takes time, because each may depend on many others.
-    constexpr std::ptrdiff_t mostTotalsOfTotals = 2000;
+    constexpr std::ptrdiff_t maxTotalsOfTotals = 2000;
     const auto totalsTotal = [](const auto& pending) {
         return pending.first->getKind() == FieldKind::runningTotal &&
                std::ranges::find(pending.second, FieldKind::runningTotal, &StoredFieldReference::kind) !=
                    pending.second.end();
     };
-    if (!error && std::ranges::count_if(pending_, totalsTotal) > mostTotalsOfTotals)
+    if (!error && std::ranges::count_if(pending_, totalsTotal) > maxTotalsOfTotals)
         error = errors::wrongVersion;
     for (const auto& [owner, references] : std::exchange(pending_, {})) {
         if (!error) error = owner->resolveFieldReferences(references);

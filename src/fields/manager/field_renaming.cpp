@@ -36,14 +36,14 @@ std::u16string blankStrings(TextView text, QVFormulaSyntax syntax) {
 }  // namespace
 
 bool rewriteReferences(CString& text, QVFormulaSyntax syntax, const ReferenceRewrite& rewrite) {
-    constexpr std::size_t longestReference = 256;
+    constexpr std::size_t maxReferenceLength = 256;
     const std::u16string code = blankStrings(text, syntax);
     const TextView old = code;
     CString result;
     std::size_t copied = 0;
     std::size_t from = 0;
     for (std::size_t end = old.find(u'}'); end != TextView::npos; end = old.find(u'}', from)) {
-        from = std::max(from, end - std::min(end, longestReference + 1));
+        from = std::max(from, end - std::min(end, maxReferenceLength + 1));
         TextView before = old.substr(from, end - from);
         if (const std::size_t line = before.find_last_of(u"\r\n"); line != TextView::npos)
             before.remove_prefix(line + 1);

@@ -16,10 +16,10 @@ namespace {
 using Format = RDNumericFieldFormatInstance;
 
 constexpr LONG unitRounding = static_cast<LONG>(RoundingType::toUnit);
-constexpr double largestPlain = 1e17;
+constexpr double maxPlainNumber = 1e17;
 constexpr char16_t blanks[] = u"          ";
 constexpr char16_t zeros[] = u"0000000000";
-static_assert(std::size(zeros) == Format::mostDecimalPlaces + 1 && std::size(blanks) == std::size(zeros));
+static_assert(std::size(zeros) == Format::maxDecimalPlaces + 1 && std::size(blanks) == std::size(zeros));
 
 // The pieces of a number's text, from left to right.
 struct NumberPieces {
@@ -31,7 +31,7 @@ struct NumberPieces {
 };
 
 TextView decimalsOf(const char16_t* filling, std::size_t count) {
-    return {filling, std::min<std::size_t>(count, Format::mostDecimalPlaces)};
+    return {filling, std::min<std::size_t>(count, Format::maxDecimalPlaces)};
 }
 
 void addCurrencySymbol(FormattedParts& parts, const Format& format, const NumberPlacement& placement) {
@@ -159,7 +159,7 @@ ErrorNumber writeNumber(FormattedParts& parts, double engineNumber, const Format
     double value = roundEngineNumber(engineNumber, rounding);
     if (value == 0 && writeZero(parts, format, placement)) return errors::none;
 
-    const int decimals = std::min(format.decimalPlaces(), Format::mostDecimalPlaces);
+    const int decimals = std::min(format.decimalPlaces(), Format::maxDecimalPlaces);
     int written = decimals;
     if (rounding >= RoundingType::toTenBillionth && rounding < RoundingType::toUnit) {
         const int roundedTo = unitRounding - static_cast<LONG>(rounding);
@@ -173,7 +173,7 @@ ErrorNumber writeNumber(FormattedParts& parts, double engineNumber, const Format
     NumberText plain;
     CString scientific;
     bool isNegative = false;
-    const bool isPlain = std::fabs(value / 100) < largestPlain;
+    const bool isPlain = std::fabs(value / 100) < maxPlainNumber;
     if (isPlain ? !doubleToDigits(plain, value, isNegative, written, false)
                 : !doubleToExponent(scientific, value, isNegative, written, false)) {
         return setError(notWritten);
@@ -226,8 +226,8 @@ void writeInteger(FormattedParts& parts, std::int64_t value, bool isSigned, cons
 void fitDecimalsToValue(Format& format, double engineNumber) {
     NumberText digits;
     bool isNegative;
-    if (!(std::fabs(engineNumber / 100) < largestPlain) ||
-        !doubleToDigits(digits, engineNumber, isNegative, Format::mostDecimalPlaces, false)) {
+    if (!(std::fabs(engineNumber / 100) < maxPlainNumber) ||
+        !doubleToDigits(digits, engineNumber, isNegative, Format::maxDecimalPlaces, false)) {
         return;
     }
     const TextView text = digits.view();

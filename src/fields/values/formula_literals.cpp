@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-constexpr std::size_t longestText = 65534;
+constexpr std::size_t maxTextLength = 65534;
 
 CString number(LONG value, int width = 0) {
     CString text;
@@ -71,7 +71,7 @@ bool formatValueAsFormulaLiteral(ValueType type, const void* value, LiteralForm 
     const CString conversion = form == LiteralForm::plain ? u"" : u"C";
     switch (type) {
         case ValueType::string:
-            text = TextView(static_cast<const char16_t*>(value)).substr(0, longestText);
+            text = TextView(static_cast<const char16_t*>(value)).substr(0, maxTextLength);
             return true;
         case ValueType::boolean:
             text = readStored<WORD>(value) ? u"True" : u"False";

@@ -27,7 +27,7 @@ public:
         // Uses `firstLineIndent` only on the first page.
         x_ = position_ == 0 ? box_.firstLineIndent : box_.leftIndent;
         TextToken token;
-        while (nextTextToken(text_.substr(0, position_ + longestToken), position_, token)) {
+        while (nextTextToken(text_.substr(0, position_ + maxTokenLength), position_, token)) {
             if (!take(token)) return;
         }
         if (position_ > lineStart_) addLine(position_, false);
@@ -36,7 +36,7 @@ public:
 private:
     // The longest part of a word that is measured at once. No line has so many characters, and without a
     // limit an endless word would be measured again for each of its lines.
-    static constexpr std::size_t longestToken = 1024;
+    static constexpr std::size_t maxTokenLength = 1024;
 
     bool isEmpty() const noexcept { return position_ == lineStart_; }
 

@@ -10,7 +10,7 @@ namespace varnock {
 
 namespace {
 
-constexpr std::size_t mostDigits = 8;
+constexpr std::size_t maxDigits = 8;
 constexpr LONG lastUsualYear = 9999;
 
 }  // namespace
@@ -39,7 +39,7 @@ std::optional<PlainDates> PlainDates::make(const RDDateFieldFormatInstance& form
         dates.elements_[place].before = separators[place];
         characters += separators[place];
     }
-    if (characters.size() - 10 + mostDigits > PlainText::mostCharacters) return std::nullopt;
+    if (characters.size() - 10 + maxDigits > PlainText::maxCharacters) return std::nullopt;
     dates.mostCharacters_ = countFitting(context, characters, boxWidth);
     return dates;
 }

@@ -13,16 +13,16 @@ namespace varnock {
 namespace {
 
 constexpr std::uint64_t powersOfTen[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000};
-constexpr int mostDecimals = 8;
+constexpr int maxDecimals = 8;
 constexpr int decimalsOfEngineNumbers = 2;
-// With more decimals, a 32-bit integer, counted in units of the last decimal, could exceed `mostUnits`.
-constexpr int mostDecimalsOfIntegers = 3;
-constexpr double mostUnits = 1e13;
+// With more decimals, a 32-bit integer, counted in units of the last decimal, could exceed `maxUnits`.
+constexpr int maxDecimalsOfIntegers = 3;
+constexpr double maxUnits = 1e13;
 // Below this limit, rounding here gives the same result as `roundEngineNumber`, except very close to a half.
-constexpr double mostUnitsWithRest = 1e10;
+constexpr double maxUnitsWithRest = 1e10;
 constexpr double besideHalf = 1e-3;
 
-constexpr std::size_t longestSymbols = 8;
+constexpr std::size_t maxSymbolsLength = 8;
 
 bool isOneCharacter(TextView text) noexcept {
     return text.size() == 1;
@@ -36,7 +36,7 @@ std::optional<PlainNumbers> PlainNumbers::make(ValueType type, const RDNumericFi
     const bool isWhole = isIntegerType(type);
     const bool isGrouped = format.thousandsSeparators && !format.thousandSymbol.empty();
     if (format.roundingType() > RoundingType::toUnit || format.decimalsOfRounding() != decimals ||
-        decimals > (isWhole ? mostDecimalsOfIntegers : mostDecimals) || !format.useLeadingZero ||
+        decimals > (isWhole ? maxDecimalsOfIntegers : maxDecimals) || !format.useLeadingZero ||
         (decimals > 0 && !isOneCharacter(format.decimalSymbol)) ||
         (isGrouped && !isOneCharacter(format.thousandSymbol)) ||
         format.currencySymbolType == CurrencySymbolType::fixedSymbol ||
@@ -70,7 +70,7 @@ bool PlainNumbers::placeSymbols(const RDNumericFieldFormatInstance& format, bool
     addSymbols(parts, format, {}, isSigned, isNegative);
     const SymbolPart& leading = parts.leadingFloating;
     const SymbolPart& trailing = parts.trailingFloating;
-    if (leading.shown.size() + trailing.shown.size() > longestSymbols ||
+    if (leading.shown.size() + trailing.shown.size() > maxSymbolsLength ||
         (!trailing.shown.empty() && trailing.shown != trailing.full)) {
         return false;
     }
@@ -96,12 +96,12 @@ bool PlainNumbers::countUnits(const void* value, std::uint64_t& units, bool& isN
         decimals_ >= decimalsOfEngineNumbers
             ? magnitude * static_cast<double>(powersOfTen[decimals_ - decimalsOfEngineNumbers])
             : magnitude / static_cast<double>(powersOfTen[decimalsOfEngineNumbers - decimals_]);
-    if (!(scaled < mostUnits)) return false;
+    if (!(scaled < maxUnits)) return false;
     units = static_cast<std::uint64_t>(scaled);
     const double rest = scaled - static_cast<double>(units);
     if (rest == 0) return true;
     if (rest > 0.5) ++units;
-    return scaled < mostUnitsWithRest && std::fabs(rest - 0.5) > besideHalf;
+    return scaled < maxUnitsWithRest && std::fabs(rest - 0.5) > besideHalf;
 }
 
 bool PlainNumbers::write(const void* value, PlainText& text, LONG& end) const noexcept {

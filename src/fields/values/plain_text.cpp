@@ -11,7 +11,7 @@ std::size_t countFitting(CZDrawContext& context, TextView characters, LONG room)
     if (!font || room <= 0 || !isPlainText(*font, characters)) return 0;
     const char16_t widest = *std::ranges::max_element(
         characters, {}, [&](char16_t character) { return font->face->plainGlyph(character).advance; });
-    char16_t line[PlainText::mostCharacters];
+    char16_t line[PlainText::maxCharacters];
     std::ranges::fill(line, widest);
     const auto widthOf = [&](std::size_t count) { return context.getTextExtent({line, count}).cx; };
     const LONG longest = std::max<LONG>(widthOf(std::size(line)), 1);

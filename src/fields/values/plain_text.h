@@ -13,7 +13,7 @@ class CZDrawContext;
 // A text that is written from its last character to its first.
 class PlainText {
 public:
-    static constexpr std::size_t mostCharacters = 40;
+    static constexpr std::size_t maxCharacters = 40;
 
     TextView view() const noexcept {
         return {first_, static_cast<std::size_t>(std::end(characters_) - first_)};
@@ -27,7 +27,7 @@ public:
     }
 
 private:
-    char16_t characters_[mostCharacters];
+    char16_t characters_[maxCharacters];
     char16_t* first_ = std::end(characters_);
 };
 

@@ -27,8 +27,8 @@ namespace {
 constexpr ErrorNumber notFormatted{30017};
 constexpr ErrorNumber noBooleanWord{30020};
 // The maximum length of a text that isn't wrapped. The rest is cut off.
-constexpr LONG longestSingleText = 32766;
-constexpr LONG longestConvertedText = 65534;
+constexpr LONG maxSingleTextLength = 32766;
+constexpr LONG maxConvertedTextLength = 65534;
 
 TextView readText(const void* value) noexcept {
     return value ? TextView(static_cast<const char16_t*>(value)) : TextView();
@@ -122,7 +122,7 @@ bool formatValueToText(ValueType type, const void* value, CString& text, DWORD f
     }
     switch (type) {
         case ValueType::string:
-            text = readText(value).substr(0, longestConvertedText);
+            text = readText(value).substr(0, maxConvertedTextLength);
             return true;
         case ValueType::date:
             text = dateText(readStored<LONG>(value), flags);
@@ -246,7 +246,7 @@ ErrorNumber ValueFormatter::formatForFieldObject(const FormattedFieldObject& obj
 
 ErrorNumber ValueFormatter::formatSampleValue(ValueType type, DWORD valueLength, ValueBox& box) {
     constexpr double sampleNumber = -5555555.555555556;
-    constexpr DWORD longestSample = 40;
+    constexpr DWORD maxSampleLength = 40;
     constexpr DWORD memoSample = 254;
     const auto text = [&](DWORD length) {
         return formatStoredValue(ValueType::string, std::u16string(length, u'X').c_str(),
@@ -282,12 +282,12 @@ ErrorNumber ValueFormatter::formatSampleValue(ValueType type, DWORD valueLength,
             return sample(type, moment);
         }
         case ValueType::string:
-            return text(characters > 0 ? std::min(characters - 1, longestSample) : 0);
+            return text(characters > 0 ? std::min(characters - 1, maxSampleLength) : 0);
         case ValueType::transientMemo:
         case ValueType::persistentMemo:
             return text(memoSample);
         default:
-            return text(std::min(characters, longestSample));
+            return text(std::min(characters, maxSampleLength));
     }
 }
 
@@ -297,7 +297,7 @@ ErrorNumber ValueFormatter::layoutStringLines(TextView text, const RDFieldFormat
     const RDStringFieldFormatInstance* const options = format.string();
     const bool hasBox = box.size.cx != 0 && (box.size.cy != 0 || box.canGrow);
     if (!hasBox || !box.context || !font || !options) {
-        parts_.text = text.substr(0, longestSingleText);
+        parts_.text = text.substr(0, maxSingleTextLength);
         return errors::none;
     }
     parts_.text.clear();
@@ -309,7 +309,8 @@ ErrorNumber ValueFormatter::layoutStringLines(TextView text, const RDFieldFormat
     const LONG height = std::max<LONG>(lineHeight(), 1);
 
     if (!box.canGrow && box.size.cy <= height + height / 2) {
-        CString line = text.substr(0, std::min<std::size_t>(text.find_first_of(u"\r\n"), longestSingleText));
+        CString line =
+            text.substr(0, std::min<std::size_t>(text.find_first_of(u"\r\n"), maxSingleTextLength));
         line.replace(u"\t", u" ");
         layout_.lines.push_back({std::move(line), 0, true});
         return errors::none;
@@ -355,7 +356,7 @@ CString ValueFormatter::getTextWithRoom() const {
 
 CString ValueFormatter::getFirstLineText() {
     if (!layout_.lines.empty() && !layout_.lines.front().text.empty()) {
-        parts_.text = layout_.lines.front().text.left(longestSingleText + 1);
+        parts_.text = layout_.lines.front().text.left(maxSingleTextLength + 1);
     }
     return parts_.text;
 }

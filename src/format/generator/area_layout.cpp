@@ -19,7 +19,7 @@ LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
         const RDSectionOptions& options = later.section->getOptions();
         if (options.visible && !options.underlaySection) height += later.section->getHeight();
     }
-    return static_cast<LONG>(std::min<std::int64_t>(height, longestLength));
+    return static_cast<LONG>(std::min<std::int64_t>(height, maxLength));
 }
 
 // Whether a blank section of the area may begin a page or column. True for group headers, whose height
@@ -100,8 +100,7 @@ bool PageBuilder::isShown(const AreaRun& run, const RDSectionOptionsInstance& op
 
 LONG PageBuilder::indentOf(const AreaRun& run) const {
     if (run.entry.isInColumns && page_->flow().isLabels()) return 0;
-    return indents_[run.entry.level] +
-           std::clamp(run.options->horizontalOffset, -longestLength, longestLength);
+    return indents_[run.entry.level] + std::clamp(run.options->horizontalOffset, -maxLength, maxLength);
 }
 
 ErrorNumber PageBuilder::layoutSection(AreaRun& run, const PFSectionWorkEntry& entry,
@@ -331,7 +330,7 @@ ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Ma
         if (ErrorNumber error = makeMark(*mark.point.section, mark)) return error;
         mark.point.carriedHeight = result.carriedHeight;
         mark.point.objectStates = std::move(result.objectStates);
-        mark.point.areaHeight = std::min(run.height, longestLength);
+        mark.point.areaHeight = std::min(run.height, maxLength);
         mark.point.options = options;
         mark.point.areaOptions = run.options;
     }
@@ -349,7 +348,7 @@ void PageBuilder::finishArea(AreaRun& run) {
     if (!run.firstIndex) {
         flow.noteHiddenArea(run.entry.flowLevel);
     } else {
-        const LONG missing = run.entry.area->leastPrintedHeight() - std::min(run.height, longestLength);
+        const LONG missing = run.entry.area->leastPrintedHeight() - std::min(run.height, maxLength);
         if (missing > 0 && !flow.isLabels()) flow.advance(missing);
         if (run.options->printAtBottomOfPage && !run.isRepeated &&
             !page_->sections()[*run.firstIndex]->isContinuation()) {

@@ -129,7 +129,7 @@ bool PFPageGenerator::mayStopEarly() const {
 
 ErrorNumber PFPageGenerator::settlePageCounts() {
     if (!store_->isLastPageKnown() || store_->arePageCountsSettled()) return errors::none;
-    constexpr int mostRounds = 5;
+    constexpr int maxRounds = 5;
     bool isSettled = !store_->document().workLists()->pageCountMovesSections();
     for (int round = 1; !isSettled; ++round) {
         const std::vector<DWORD> counts = store_->pageList().runPageCounts();
@@ -144,7 +144,7 @@ ErrorNumber PFPageGenerator::settlePageCounts() {
         store_->discardEntriesFrom(1);
         // After some rounds, accepts the higher count, because some counts never settle. For example, a
         // section that is only on the last page may itself need one more page.
-        isSettled = round >= mostRounds && found > counts;
+        isSettled = round >= maxRounds && found > counts;
         for (DWORD page = 1; isSettled && page <= assumed.size(); ++page)
             store_->findPage(page)->assumedPageCount = assumed[page - 1];
     }

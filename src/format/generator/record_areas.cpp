@@ -168,7 +168,7 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
 void PageBuilder::updateIndent(WORD level) {
     const LONG step = lists_->header(level).group->groupIndent;
     const std::int64_t own = step > 0 ? std::int64_t{step} * cursor_.getHierarchyDepth(level) : 0;
-    indents_[level] = static_cast<LONG>(std::min<std::int64_t>(indents_[level - 1] + own, longestLength));
+    indents_[level] = static_cast<LONG>(std::min<std::int64_t>(indents_[level - 1] + own, maxLength));
     // Indents the details as far as the innermost group.
     indents_[level + 1u] = indents_[level];
 }

@@ -22,12 +22,12 @@ namespace {
 using pageErrors::gridNotFormatted;
 
 // The minimum gap between the left edge of a sheet of paper and the part of a grid that continues there.
-constexpr LONG leastGapBeforePiece = 60;
+constexpr LONG minGapBeforePiece = 60;
 // Wider than any real grid, but small enough that adding lengths can't overflow.
 constexpr GridLength widestGrid = 1 << 29;
 // The maximum number of lines for a group's name: fewer beside rows, which become higher with each line, than
 // above columns, which are narrow.
-constexpr PerAxis<std::size_t> mostLinesOfName{4, 8};
+constexpr PerAxis<std::size_t> maxLinesOfName{4, 8};
 
 ErrorNumber formatGridField(RDFieldObject& design, const void* value, const FormatArguments& arguments,
                             std::unique_ptr<PFFormattedReportObject>& formatted,
@@ -225,7 +225,7 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
 
     // Uses a smaller font for the whole name if one of its words is too long.
     const WholeText whole = keptWhole(*context, arguments.environment.fonts(), *font, CString(text),
-                                      ValueType::string, {room.cx, longestLength});
+                                      ValueType::string, {room.cx, maxLength});
     StyledText styled;
     const TextStyle style{whole.font};
     styled.beginParagraph({}, style, true);
@@ -233,7 +233,7 @@ ErrorNumber PFFormattedGridObject::findGrowthForName(const DSGridHeaderNode& hea
     CountedPtr<const ScriptTextLayout> layout;
     if (ErrorNumber error = ScriptTextLayout::create(std::move(styled), *context, room.cx, layout))
         return error;
-    const LineRange lines = layout->linesFrom(0, mostLinesOfName[group.axis()]);
+    const LineRange lines = layout->linesFrom(0, maxLinesOfName[group.axis()]);
     growth = std::max<LONG>(layout->getHeight(lines) - room.cy, 0);
     return errors::none;
 }
@@ -247,7 +247,7 @@ ErrorNumber PFFormattedGridObject::waitForNextPage(const FormatArguments& argume
 
 void PFFormattedGridObject::continueAt(GridProgress progress, LONG height) {
     if (piece_) height = std::max(height, bodyOffset_.y + piece_->size().cy);
-    const LONG consumed = std::min(consumedHeight() + height, longestLength);
+    const LONG consumed = std::min(consumedHeight() + height, maxLength);
     continueWith(std::make_unique<PFFormattedGridObjectState>(reportObject(), consumed, progress, content_));
 }
 
@@ -256,7 +256,7 @@ ErrorNumber PFFormattedGridObject::placeColumns(const FormatArguments& arguments
     const auto& [sheetWidth, corner] = arguments.sheets;
     if (sheetWidth <= 0) return setError(pageErrors::nothingFits);
 
-    const LONG gapBeforePiece = std::max(getBounds().left - getBorderRect().left, leastGapBeforePiece);
+    const LONG gapBeforePiece = std::max(getBounds().left - getBorderRect().left, minGapBeforePiece);
     const std::vector<WORD>& columns = content_->shown.columns;
     auto column = columns.begin();
     for (PFFormattedGridObject* current = this;;) {

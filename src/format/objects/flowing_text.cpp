@@ -110,7 +110,7 @@ bool FlowingText::splitAt(PFFormattedReportObject& owner, const FormatArguments&
     const LONG used = layout_->getHeight(kept);
     owner.setHeight(std::min(used + verticalInsets(owner), room));
     if (kept.count < lines_.count) {
-        const LONG consumed = std::min(owner.consumedHeight() + used, longestLength);
+        const LONG consumed = std::min(owner.consumedHeight() + used, maxLength);
         owner.continueWith(std::make_unique<PFFormattedTextObjectState>(owner.reportObject(), consumed,
                                                                         kept.end(), width_, layout_));
     }

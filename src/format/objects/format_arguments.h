@@ -55,7 +55,7 @@ private:
 // The sheets of paper on which wide contents continue to the right: the width of a sheet, and the position of
 // the formatted section's corner relative to the first sheet, in twips.
 struct SheetRow {
-    LONG width = longestLength;
+    LONG width = maxLength;
     LONG corner = 0;
 };
 
@@ -65,9 +65,9 @@ struct FormatArguments {
     RecordCursor& cursor;
     FormatEnvironment& environment;
     SheetRow sheets{};
-    LONG bottomLimit = longestLength;
+    LONG bottomLimit = maxLength;
     // The right margin of the page: contents beyond it aren't visible.
-    LONG rightLimit = longestLength;
+    LONG rightLimit = maxLength;
     // How much of the section is on earlier pages.
     LONG sliceOffset = 0;
     // Where the object continues; null if it begins here.

@@ -243,7 +243,7 @@ ErrorNumber PFFormattedStringFieldObject::layoutText(const FormatArguments& argu
     WholeText whole{};
     LogicalFont* const font = fontColour().font.get();
     if (namedType() != ValueType::none && !displayString() && font && environment.measuringContext()) {
-        const LONG height = objectFormat().canGrow ? longestLength : getContentRect({}).height();
+        const LONG height = objectFormat().canGrow ? maxLength : getContentRect({}).height();
         whole = keptWhole(*environment.measuringContext(), environment.fonts(), *font, shown, namedType(),
                           {FlowingText::lineLength(*this), height}, reportObject().isInGrid());
         shown = whole.text;

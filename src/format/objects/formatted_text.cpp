@@ -61,7 +61,7 @@ ErrorNumber PFFormattedTextObject::layoutText(const FormatArguments& arguments) 
         // must fit into one line, because the next one may not be shown.
         const bool showsAllLines =
             objectFormat().canGrow && objectFormat().rotation == 0 && object.getMaxNumberOfLines() == 0;
-        const LONG room = showsAllLines ? longestLength : FlowingText::lineLength(*this);
+        const LONG room = showsAllLines ? maxLength : FlowingText::lineLength(*this);
         if (ErrorNumber error =
                 buildRecordText(object, arguments.cursor, arguments.environment, text, replacement_, room))
             return error;

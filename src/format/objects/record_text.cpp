@@ -162,7 +162,7 @@ private:
                      TextStyle style, TextView date = {}) {
         CZDrawContext* const context = environment_.measuringContext();
         WholeText whole{text, style.font.get()};
-        if (room_ != longestLength && staysWhole(type, format) && context && style.font &&
+        if (room_ != maxLength && staysWhole(type, format) && context && style.font &&
             context->selectFont(style.font.get()) && context->getTextExtent(text).cx > room_) {
             const bool hasOneLine =
                 object_.getMaxNumberOfLines() == 1 ||
@@ -170,7 +170,7 @@ private:
             if (!date.empty() && hasOneLine && room_ < findRoomForTimes(*context, format))
                 return appendWhole(date, ValueType::date, format, style);
             whole = keptWhole(*context, environment_.fonts(), *style.font, text, type,
-                              {room_, hasOneLine ? 0 : longestLength}, false, date);
+                              {room_, hasOneLine ? 0 : maxLength}, false, date);
             style.font = whole.font;
         }
         const bool isHard = isNumericType(type) || type == ValueType::time;

@@ -18,6 +18,6 @@ class RecordCursor;
 // this function: see `PFFormattedTextObject::isSameForAllRecords`.
 ErrorNumber buildRecordText(const RDTextObject& object, RecordCursor& cursor, FormatEnvironment& environment,
                             StyledText& text, const std::optional<CString>& replacement = {},
-                            LONG room = longestLength);
+                            LONG room = maxLength);
 
 }  // namespace varnock

@@ -46,7 +46,7 @@ SIZE contentSizeOf(const RDReportDefinition& report) {
     report.page().getMargins(margins);
     const SIZE paper = report.page().getPrintableSize();
     const auto inside = [](std::int64_t length, LONG first, LONG second) {
-        return static_cast<LONG>(std::clamp<std::int64_t>(length - first - second, 0, longestLength));
+        return static_cast<LONG>(std::clamp<std::int64_t>(length - first - second, 0, maxLength));
     };
     return {inside(paper.cx, margins.left, margins.right), inside(paper.cy, margins.top, margins.bottom)};
 }
@@ -92,7 +92,7 @@ LONG PFFormattedPage::getTotalWidth() const {
 // --- Drawing
 
 void PFFormattedPage::drawObjects(CZDrawContext& context, POINT origin) const {
-    constexpr LONG far = 4 * longestLength;
+    constexpr LONG far = 4 * maxLength;
     drawObjectsInRect(context, origin, {-far, -far, far, far});
 }
 

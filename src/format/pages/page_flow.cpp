@@ -26,8 +26,7 @@ PageFlow::PageFlow(SIZE body, WORD levelCount, ReportKind kind, const DetailColu
       goesAcross_(columns.direction == ColumnDirection::acrossThenDown),
       cell_{columns.detailWidth != 0 ? boundedLength(columns.detailWidth) : body.cx,
             boundedLength(columns.detailHeight)},
-      gap_{std::clamp(columns.horizontalGap, -longestLength, longestLength),
-           boundedLength(columns.verticalGap)},
+      gap_{std::clamp(columns.horizontalGap, -maxLength, maxLength), boundedLength(columns.verticalGap)},
       leastRoom_(halfScreenPixel()),
       firstColumnLevel_(!isLabels_ && columns.groupsFormatted ? firstGroupFlowLevel : levelCount - 1u),
       levelBottoms_(levelCount) {}
@@ -63,7 +62,7 @@ SIZE PageFlow::getRoom(const SectionPlace& place) const noexcept {
 
 POINT PageFlow::add(const SectionPlace& place, LONG height) noexcept {
     const POINT position = getPosition(place);
-    const LONG bottom = std::min(position.y + height, 4 * longestLength);
+    const LONG bottom = std::min(position.y + height, 4 * maxLength);
     for (std::size_t level = 0; level <= place.level; ++level) {
         levelBottoms_[level] = std::max(levelBottoms_[level], bottom);
     }

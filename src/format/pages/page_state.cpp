@@ -14,7 +14,7 @@ constexpr std::size_t statesWithCaches = 3;
 // If variables are large, only the first of every `pagesToFirst` pages keeps them. A formula may collect
 // names over a million records, and a copy for each page would take a gigabyte.
 constexpr std::size_t pagesToFirst = 32;
-constexpr std::size_t mostVariableBytes = 2000;
+constexpr std::size_t maxVariableBytes = 2000;
 
 bool isSameSection(const ResumePoint& a, const ResumePoint& b) {
     return a.position.current.record == b.position.current.record && a.section == b.section &&
@@ -98,7 +98,7 @@ void PFPageList::shrink(std::size_t index) {
     start.releaseCaches();
     const ResumePoint& first = states_[index / pagesToFirst * pagesToFirst]->start;
     if (&start != &first && start.variables &&
-        start.variables->sizeBeside(first.variables.get()) > mostVariableBytes)
+        start.variables->sizeBeside(first.variables.get()) > maxVariableBytes)
         start.variables.reset();
 }
 

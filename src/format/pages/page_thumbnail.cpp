@@ -67,13 +67,13 @@ ErrorNumber PFFormattedPage::renderThumbnail() const {
     // The thumbnail is stored like clipboard data, in the built-in format for metafile pictures, with their
     // mapping mode and size.
     constexpr DWORD builtInFormat = 0xFFFFFFFF, metafilePicture = 3;
-    constexpr LONG largestExtent = 0x7FFF;
+    constexpr LONG maxExtent = 0x7FFF;
     const SIZE extent = twipsToHiMetric(size);
     FieldWriter writer;
     writer.value(builtInFormat);
     writer.value(metafilePicture);
-    addWords(writer, {static_cast<LONG>(MappingMode::anisotropic), std::min(extent.cx, largestExtent),
-                      std::min(extent.cy, largestExtent), 0});
+    addWords(writer, {static_cast<LONG>(MappingMode::anisotropic), std::min(extent.cx, maxExtent),
+                      std::min(extent.cy, maxExtent), 0});
     writer.bytes(metafileOfBitmap(packed->bytes(), bitmap->width(), bitmap->height()));
     return summary->setThumbnail(writer.written()) ? errors::none : setError(errors::memoryFull);
 }

@@ -39,10 +39,10 @@ BlobBytes partOf(BlobBytes bytes, std::size_t offset, std::size_t length = std::
 // Limits a picture's size, in twips, to 200 inches. No paper is longer, and data in a database must not be
 // able to fill pages without end.
 SIZE boundedSize(SIZE size) {
-    constexpr LONG longestPaper = 200 * twipsPerInch;
+    constexpr LONG maxPaperLength = 200 * twipsPerInch;
     const LONG longest = std::max(size.cx, size.cy);
-    if (longest <= longestPaper) return size;
-    return {mulDiv(size.cx, longestPaper, longest), mulDiv(size.cy, longestPaper, longest)};
+    if (longest <= maxPaperLength) return size;
+    return {mulDiv(size.cx, maxPaperLength, longest), mulDiv(size.cy, maxPaperLength, longest)};
 }
 
 PictureObject fromBitmap(GlobalBlockPtr bitmap) {
@@ -55,7 +55,7 @@ PictureObject fromMetafile(MetafilePtr metafile) {
     if (!metafile) return {};
     const RECT& frame = metafile->frame();
     const auto between = [](LONG from, LONG to) {
-        return static_cast<LONG>(std::clamp<std::int64_t>(std::int64_t{to} - from, 0, longestLength));
+        return static_cast<LONG>(std::clamp<std::int64_t>(std::int64_t{to} - from, 0, maxLength));
     };
     const SIZE extent{between(frame.left, frame.right), between(frame.top, frame.bottom)};
     return {{.extent = extent, .metafile = std::move(metafile)}, boundedSize(hiMetricToTwips(extent))};
@@ -102,7 +102,7 @@ PictureObject readPresentation(FieldReader& reader) {
     const std::string_view format(reinterpret_cast<const char*>(name.data()), name.size());
     const auto length = [&] {
         const std::int64_t stored = static_cast<LONG>(reader.value<DWORD>());
-        return static_cast<LONG>(std::min<std::int64_t>(std::abs(stored), longestLength));
+        return static_cast<LONG>(std::min<std::int64_t>(std::abs(stored), maxLength));
     };
     const SIZE extent{length(), length()};
     const BlobBytes data = readSized(reader);

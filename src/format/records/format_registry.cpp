@@ -89,8 +89,8 @@ RecordPattern FormatRegistry::makePattern(DWORD start, const TextPlace& text) {
 }
 
 bool FormatRegistry::writePattern(const RecordPattern& pattern, TextView text) {
-    const DWORD mostBytes = pattern.mostBytes(text);
-    BYTE* const place = mostBytes > 0 ? roomFor(mostBytes) : nullptr;
+    const DWORD maxBytes = pattern.maxBytes(text);
+    BYTE* const place = maxBytes > 0 ? roomFor(maxBytes) : nullptr;
     if (place) advance(pattern.write(text, place));
     return place != nullptr;
 }

@@ -50,7 +50,7 @@ constexpr WORD groupTreeOrigin = 405;
 }  // namespace pageTag
 
 // The numbers of table entries have 15 bits.
-constexpr std::size_t mostTableEntries = 0x8000;
+constexpr std::size_t maxTableEntries = 0x8000;
 
 CString groupPathAsText(const std::vector<LONG>& path) {
     CString text;
@@ -64,7 +64,7 @@ CString groupPathAsText(const std::vector<LONG>& path) {
 
 template <class Things, class Write>
 ErrorNumber writeEach(const Things& things, Write&& write) {
-    if (things.size() > mostTableEntries) return setError(errors::notSupported);
+    if (things.size() > maxTableEntries) return setError(errors::notSupported);
     for (const auto& thing : things) {
         if (ErrorNumber error = write(thing)) return error;
     }

@@ -13,7 +13,7 @@ namespace {
 // A record begins with a word and the length of what follows.
 constexpr std::size_t lengthPlace = 2;
 constexpr std::size_t headSize = 4;
-constexpr std::size_t longestBody = 0xFFFF;
+constexpr std::size_t maxBodyLength = 0xFFFF;
 
 constexpr BYTE mask = TslvStream::initialMask;
 
@@ -50,9 +50,9 @@ RecordPattern::RecordPattern(std::span<const BYTE> record, const TextPlace& text
     countsText_ = hasCountedStrings(record);
 }
 
-DWORD RecordPattern::mostBytes(TextView text) const noexcept {
+DWORD RecordPattern::maxBytes(TextView text) const noexcept {
     const std::size_t most = bytes_.size() + sizeof(DWORD) + 3 * text.size() + 1;
-    return bytes_.empty() || most > longestBody ? 0 : static_cast<DWORD>(most);
+    return bytes_.empty() || most > maxBodyLength ? 0 : static_cast<DWORD>(most);
 }
 
 DWORD RecordPattern::write(TextView text, BYTE* target) const noexcept {

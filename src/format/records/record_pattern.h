@@ -23,7 +23,7 @@ public:
     RecordPattern(std::span<const BYTE> record, const TextPlace& text);
 
     // Returns the maximum length of the record with that text; 0 if it must be written in the usual way.
-    DWORD mostBytes(TextView text) const noexcept;
+    DWORD maxBytes(TextView text) const noexcept;
     // Writes the record as it must be in the stream, and returns its length.
     DWORD write(TextView text, BYTE* target) const noexcept;
 

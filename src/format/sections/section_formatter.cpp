@@ -148,7 +148,7 @@ FormatArguments PFSectionFormatter::argumentsFor(const PFFormattedReportObjectSt
             .environment = environment_,
             .sheets = request_.sheets,
             .bottomLimit = request_.room.cy,
-            .rightLimit = request_.entry.section->isInColumnLayout() ? longestLength : request_.width,
+            .rightLimit = request_.entry.section->isInColumnLayout() ? maxLength : request_.width,
             .sliceOffset = carried_,
             .state = state,
             .atColumnTop = !request_.mayContinue || request_.atColumnTop,
@@ -303,7 +303,7 @@ ErrorNumber PFSectionFormatter::finish(SectionResult& result) {
     }
     // Limits the height, because objects may grow to any length. The limit is far beyond the section's
     // designed height.
-    result.carriedHeight = std::min(carried_ + limit_, 2 * longestLength);
+    result.carriedHeight = std::min(carried_ + limit_, 2 * maxLength);
     section_->isContinued_ = result.isCut && request_.mayContinue;
     result.section = std::move(section_);
     return errors::none;

@@ -169,7 +169,7 @@ ErrorNumber PFFormattedInPlaceSubReportObject::generate(const FormatArguments& a
     }
     setHeight(room + frame);
     const LONG used = std::min(page_->computeBottom(), room);
-    const LONG consumed = std::min(consumedHeight() + used, longestLength);
+    const LONG consumed = std::min(consumedHeight() + used, maxLength);
     continueWith(std::make_unique<InPlaceState>(reportObject(), consumed, source, std::move(next)));
     return errors::none;
 }

@@ -16,10 +16,10 @@ namespace {
 constexpr char16_t softHyphen = 0xAD;
 
 // Page data counts the characters of a run in 15 bits.
-constexpr std::size_t longestRun = 0x7FFF;
+constexpr std::size_t maxRunLength = 0x7FFF;
 
 LONG boundedTwips(std::int64_t length) {
-    return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, longestLength));
+    return static_cast<LONG>(std::clamp<std::int64_t>(length, 0, maxLength));
 }
 
 // Returns the position after the integer part of the first number. Without any digits, returns that of a
@@ -125,7 +125,7 @@ bool ParagraphBreaker::addPiece(bool opensLine, LONG& x) {
 
 ParagraphBreaker::Segment ParagraphBreaker::fitSegment(std::size_t start, LONG room, bool opensLine) {
     // Avoids measuring single characters, because most texts fit on their first line.
-    const bool isOneRun = start == 0 && shaped_.items().size() == 1 && text_.size() <= longestRun;
+    const bool isOneRun = start == 0 && shaped_.items().size() == 1 && text_.size() <= maxRunLength;
     if (isOneRun && shaped_.items().front().width <= room) return {0, text_.size(), text_.size(), false};
     shaped_.measureUnits();
     std::int64_t width = 0;
@@ -205,8 +205,8 @@ void ParagraphBreaker::addRuns(std::size_t start, std::size_t end, bool hangs) {
         while (shaped_.items()[item_].end <= start) ++item_;
         const ShapedParagraph::Item& item = shaped_.items()[item_];
         std::size_t runEnd = std::min(end, item.end);
-        if (runEnd - start > longestRun) {
-            runEnd = start + longestRun;
+        if (runEnd - start > maxRunLength) {
+            runEnd = start + maxRunLength;
             while (runEnd > start + 1 && !shaped_.startsCluster(runEnd)) --runEnd;
         }
         const auto width = hangs ? 0 : static_cast<LONG>(shaped_.widthOf(start, runEnd));

@@ -21,12 +21,12 @@ const ScaledFont* selectForMeasuring(const TextStyle& style, CZDrawContext& cont
 // Centres each cluster in a cell of the width `spacing`. Rounds the ends of the cells instead of their
 // widths, which would drift away from the boxes that a form has printed for the letters.
 void spaceClusters(GlyphRun& run, LONG spacing, const TwipsMapping& mapping) {
-    constexpr LONG mostCellsInARow = 1 << 10;
+    constexpr LONG maxCellsInARow = 1 << 10;
     LONG cells = 0;
     for (auto first = run.glyphs.begin(); first != run.glyphs.end();) {
         const auto end = std::find_if(first, run.glyphs.end(),
                                       [&](const PlacedGlyph& glyph) { return glyph.unit != first->unit; });
-        cells = cells % mostCellsInARow + 1;
+        cells = cells % maxCellsInARow + 1;
         LONG spare = mapping.scaleToDeviceX(cells * spacing) - mapping.scaleToDeviceX((cells - 1) * spacing);
         for (auto glyph = first; glyph != end; ++glyph) spare -= glyph->advance;
         for (auto glyph = first; glyph != end; ++glyph) glyph->dx += spare / 2;

@@ -37,7 +37,7 @@ private:
 
 LONG roomBesideLine(const ScriptTextLayout::Line& line, LONG boxWidth) {
     const LONG rightIndent = line.paragraph->format.rightIndent;
-    const LONG indent = rightIndent < boxWidth ? std::max(rightIndent, -longestLength) : 0;
+    const LONG indent = rightIndent < boxWidth ? std::max(rightIndent, -maxLength) : 0;
     return boxWidth - line.startX - line.width - indent;
 }
 

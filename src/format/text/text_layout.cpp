@@ -62,8 +62,7 @@ ErrorNumber ScriptTextLayout::create(std::shared_ptr<const StyledText> text, CZD
 LONG ScriptTextLayout::getHeight(LineRange range) const noexcept {
     if (range.count == 0) return 0;
     const Line& last = lines_[range.end() - 1];
-    return static_cast<LONG>(
-        std::min<std::int64_t>(last.y + last.height - lines_[range.first].y, longestLength));
+    return static_cast<LONG>(std::min<std::int64_t>(last.y + last.height - lines_[range.first].y, maxLength));
 }
 
 LineRange ScriptTextLayout::linesFrom(std::size_t first, std::size_t maximumLines) const noexcept {

@@ -13,7 +13,7 @@ struct TextRecordTags {
     WORD paragraph, paragraphEnd, tabStop, line, lineEnd, piece, run, tab, emptyLine;
 };
 
-constexpr TextRecordTags usualTextTags{30, 31, 34, 32, 33, 95, 35, 36, 37};
+constexpr TextRecordTags defaultTextTags{30, 31, 34, 32, 33, 95, 35, 36, 37};
 constexpr TextRecordTags captionTextTags{97, 98, 102, 99, 100, 101, 103, 104, 108};
 
 // `begins` and `ends` say whether the lines that follow include the first and the last line of the paragraph.
@@ -88,7 +88,7 @@ void ScriptTextLayout::registerFonts(FormatRegistry& registry) const {
 
 ErrorNumber ScriptTextLayout::writeRecords(LineRange range, FormatRegistry& registry,
                                            TextRecordFamily family) const {
-    const TextRecordTags& tags = family == TextRecordFamily::usual ? usualTextTags : captionTextTags;
+    const TextRecordTags& tags = family == TextRecordFamily::usual ? defaultTextTags : captionTextTags;
     for (std::size_t index = range.first; index < range.end(); ++index) {
         const Line& line = lines_[index];
         const bool begins = index == 0 || lines_[index - 1].endsParagraph;

@@ -18,7 +18,7 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG mostDecimals = RDNumericFieldFormatInstance::mostDecimalPlaces;
+constexpr LONG maxDecimals = RDNumericFieldFormatInstance::maxDecimalPlaces;
 
 const RDNumericFieldFormatInstance& numberFormat(FLValueKind kind) {
     const RDDefaultFieldFormats& defaults = getDefaultFieldFormats();
@@ -47,10 +47,10 @@ bool numberToText(FLFunctionCall& call) {
         format.decimalSymbol = u".";
         format.zeroValueString = RDNumericFieldFormatInstance::zeroLikeAnyNumber;
     }
-    LONG places = hasPicture ? std::min(decimalsOfPicture(picture), mostDecimals) : mostDecimals;
+    LONG places = hasPicture ? std::min(decimalsOfPicture(picture), maxDecimals) : maxDecimals;
     if (call.has(next)) {
         LONG given = 0;
-        if (!call.argument(next).isNumeric() || !call.whole(next, given) || given < 0 || given > mostDecimals)
+        if (!call.argument(next).isNumeric() || !call.whole(next, given) || given < 0 || given > maxDecimals)
             return call.fail(evaluationErrors::decimalPlaces);
         places = std::min(places, given);
         ++next;
@@ -133,7 +133,7 @@ bool toText(FLFunctionCall& call) {
 }
 
 bool toWords(FLFunctionCall& call) {
-    constexpr LONG mostForms = 2;
+    constexpr LONG maxForms = 2;
     switch (const LONG status = callFXManagerGetQVToWordsDLLLoadStatus(); status) {
         case 0:
             break;
@@ -146,11 +146,11 @@ bool toWords(FLFunctionCall& call) {
     }
     const FLValue& number = call.argument(0);
     LONG decimals = numberFormat(number.kind()).decimalPlaces();
-    if (call.has(1) && (!call.whole(1, decimals) || decimals < 0 || decimals > mostDecimals)) {
+    if (call.has(1) && (!call.whole(1, decimals) || decimals < 0 || decimals > maxDecimals)) {
         return call.fail(evaluationErrors::decimalPlaces);
     }
     LONG form = 0;
-    if (call.has(2) && (!call.whole(2, form) || form < 0 || form > mostForms)) {
+    if (call.has(2) && (!call.whole(2, form) || form < 0 || form > maxForms)) {
         return call.fail(evaluationErrors::formType);
     }
     if (!number.isNumeric()) return call.fail(evaluationErrors::badCode);
@@ -178,13 +178,13 @@ public:
     // Returns the number with an exponent. Accepts only the form in which ToText writes large numbers, such
     // as "1.25e+017", because texts such as "12E5" may be product codes.
     std::optional<double> withExponent(TextView exponent) const {
-        constexpr LONG leastExponent = 17;
+        constexpr LONG minExponent = 17;
         constexpr std::size_t length = 5;
         const bool hasOneWholeDigit = text_.size() == 1 || (text_.size() > 2 && text_[1] == u'.');
-        if (!hasOneWholeDigit || text_.size() > std::size_t{mostDecimals} + 2) return std::nullopt;
+        if (!hasOneWholeDigit || text_.size() > std::size_t{maxDecimals} + 2) return std::nullopt;
         if (exponent.size() != length || !exponent.starts_with(u"e+")) return std::nullopt;
         const TextView places = exponent.substr(2);
-        if (!std::ranges::all_of(places, isAsciiDigit) || parseInteger(places) < leastExponent)
+        if (!std::ranges::all_of(places, isAsciiDigit) || parseInteger(places) < minExponent)
             return std::nullopt;
         std::u16string whole = text_;
         whole.erase(1, 1);

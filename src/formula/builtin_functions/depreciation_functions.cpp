@@ -137,8 +137,8 @@ bool variableDeclining(FLFunctionCall& call) {
     // The method switches to straight-line depreciation once that is higher. This never happens if the
     // declining balance reaches the salvage value before the asset's life ends.
     const double reaches = std::floor(std::log(asset.salvage / asset.cost) / std::log(asset.left()) + 1);
-    constexpr double mostPeriods = 1e6;
-    const bool inOneStep = asset.mayNotSwitch || reaches < asset.life || asset.end > mostPeriods;
+    constexpr double maxPeriods = 1e6;
+    const bool inOneStep = asset.mayNotSwitch || reaches < asset.life || asset.end > maxPeriods;
     return call.quantityResult(inOneStep ? asset.closedForm() : asset.periodByPeriod());
 }
 

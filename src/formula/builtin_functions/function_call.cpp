@@ -48,7 +48,7 @@ bool FLFunctionCall::finite(FLValue value) {
 }
 
 bool FLFunctionCall::textResult(CString text) {
-    if (text.length() > longestText) return fail(evaluationErrors::stringTooLong);
+    if (text.length() > maxTextLength) return fail(evaluationErrors::stringTooLong);
     return result(FLValue::string(std::move(text)));
 }
 

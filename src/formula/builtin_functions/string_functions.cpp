@@ -147,7 +147,7 @@ bool compareTexts(FLFunctionCall& call) {
 
 bool spaces(FLFunctionCall& call) {
     LONG count = 0;
-    if (!call.whole(0, count) || count < 0 || count > longestText)
+    if (!call.whole(0, count) || count < 0 || count > maxTextLength)
         return call.fail(evaluationErrors::copiesOutOfRange);
     return call.textResult(CString(static_cast<std::size_t>(count), u' '));
 }
@@ -155,7 +155,7 @@ bool spaces(FLFunctionCall& call) {
 bool replicate(FLFunctionCall& call) {
     LONG count = 0;
     const CString& text = call.text(0);
-    if (!call.whole(1, count) || count < 0 || std::int64_t{count} * text.length() > longestText) {
+    if (!call.whole(1, count) || count < 0 || std::int64_t{count} * text.length() > maxTextLength) {
         return call.fail(evaluationErrors::copiesOutOfRange);
     }
     std::u16string copies;
@@ -191,7 +191,7 @@ bool replaceText(FLFunctionCall& call) {
         if (found < 0) break;
         result += text.view().substr(static_cast<std::size_t>(rest), static_cast<std::size_t>(found - rest));
         result += call.text(2).view();
-        if (result.size() > static_cast<std::size_t>(longestText))
+        if (result.size() > static_cast<std::size_t>(maxTextLength))
             return call.fail(evaluationErrors::stringTooLong);
         rest = found + searcher.wantedLength();
     }
@@ -212,7 +212,7 @@ bool split(FLFunctionCall& call) {
         while (searcher.wantedLength() > 0 && std::ssize(pieces) + 1 < limit) {
             const LONG found = searcher.next(rest);
             if (found < 0) break;
-            if (pieces.size() + 1 == mostArrayElements) return call.fail(evaluationErrors::arraySize);
+            if (pieces.size() + 1 == maxArrayElements) return call.fail(evaluationErrors::arraySize);
             pieces.push_back(FLValue::string(text.mid(rest, found - rest)));
             rest = found + searcher.wantedLength();
         }
@@ -229,7 +229,7 @@ bool join(FLFunctionCall& call) {
         if (!isFirst) result += delimiter;
         isFirst = false;
         result += element.text().view();
-        if (result.size() > static_cast<std::size_t>(longestText))
+        if (result.size() > static_cast<std::size_t>(maxTextLength))
             return call.fail(evaluationErrors::stringTooLong);
     }
     return call.textResult(TextView(result));

@@ -44,18 +44,18 @@ struct PictureRow {
 };
 
 // The longest name of a month or day in any language.
-constexpr DWORD longestName = 30;
+constexpr DWORD maxNameLength = 30;
 
 constexpr PictureRow pictures[] = {{u"yy", Picture::shortYear, 2},
                                    {u"yyyy", Picture::year, 4},
                                    {u"M", Picture::month, 2},
                                    {u"MM", Picture::paddedMonth, 2},
-                                   {u"MMM", Picture::shortMonthName, longestName},
-                                   {u"MMMM", Picture::monthName, longestName},
+                                   {u"MMM", Picture::shortMonthName, maxNameLength},
+                                   {u"MMMM", Picture::monthName, maxNameLength},
                                    {u"d", Picture::day, 2},
                                    {u"dd", Picture::paddedDay, 2},
-                                   {u"ddd", Picture::shortDayName, longestName},
-                                   {u"dddd", Picture::dayName, longestName},
+                                   {u"ddd", Picture::shortDayName, maxNameLength},
+                                   {u"dddd", Picture::dayName, maxNameLength},
                                    {u"h", Picture::hour12, 2},
                                    {u"hh", Picture::paddedHour12, 2},
                                    {u"H", Picture::hour24, 2},
@@ -208,7 +208,7 @@ std::u16string merged(TextView picture, TextView digits, TextView separator, boo
     std::size_t next = 0;
     for (const char16_t position : picture) {
         // Stops, because no text can be that long.
-        if (text.size() > std::size_t{longestText}) break;
+        if (text.size() > std::size_t{maxTextLength}) break;
         if (position == u',') {
             if (hasDigit && !hasExponent) text += separator;
             continue;
@@ -293,13 +293,13 @@ bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView 
     return true;
 }
 
-DWORD maxPictureLength(TextView picture, DWORD longestHalfOfDay, bool allowsDates, bool allowsTimes) {
+DWORD maxPictureLength(TextView picture, DWORD maxHalfOfDayLength, bool allowsDates, bool allowsTimes) {
     constexpr DWORD unknown = 65534;
     DWORD length = 0;
     const bool isSound =
         forEachToken(picture, allowsDates, allowsTimes, [&](Picture token, TextView literal, DWORD longest) {
             length +=
-                token == Picture::halfDay ? longestHalfOfDay : longest + static_cast<DWORD>(literal.size());
+                token == Picture::halfDay ? maxHalfOfDayLength : longest + static_cast<DWORD>(literal.size());
         });
     return isSound ? length : unknown;
 }

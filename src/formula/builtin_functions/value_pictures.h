@@ -16,8 +16,8 @@ bool applyNumberPicture(TextView picture, TextView thousandsSeparator, TextView 
 // Returns how many digits a number's picture has after the decimal point.
 LONG decimalsOfPicture(TextView picture);
 
-// Returns the maximum length of a date or time that is formatted with `picture`. `longestHalfOfDay` is the
+// Returns the maximum length of a date or time that is formatted with `picture`. `maxHalfOfDayLength` is the
 // length of the longest text for AM or PM.
-DWORD maxPictureLength(TextView picture, DWORD longestHalfOfDay, bool allowsDates, bool allowsTimes);
+DWORD maxPictureLength(TextView picture, DWORD maxHalfOfDayLength, bool allowsDates, bool allowsTimes);
 
 }  // namespace varnock

@@ -23,7 +23,7 @@ namespace {
 
 DWORD lengthOfType(ValueType type) {
     const DWORD length = storedLength(type);
-    return length ? length : longestStringLength;
+    return length ? length : maxStringLength;
 }
 
 }  // namespace

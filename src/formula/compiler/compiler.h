@@ -199,8 +199,8 @@ private:
 
     FLType::Code treeType_ = FLType::none;
     ValueType resultType_ = ValueType::string;
-    DWORD resultLength_ = longestStringLength;
-    DWORD usualLength_ = longestStringLength;
+    DWORD resultLength_ = maxStringLength;
+    DWORD usualLength_ = maxStringLength;
     std::vector<RDFieldDefinition*> usedFields_;
     std::vector<const RDSQLExpressionFieldDefinition*> unpreparedExpressions_;
     // References that keep the used fields alive, because folding may remove the nodes that refer to them.

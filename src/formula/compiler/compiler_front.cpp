@@ -93,7 +93,7 @@ bool FLFormulaCompilerFront::isCompiling(const RDFormulaFieldDefinitionBase& for
 }
 
 ErrorNumber FLFormulaCompilerFront::begin(const RDFormulaFieldDefinitionBase& formula) {
-    if (compiling_.size() == mostNestedFormulas) return formulaErrors::tooComplex;
+    if (compiling_.size() == maxNestedFormulas) return formulaErrors::tooComplex;
     compiling_.push_back(&formula);
     return errors::none;
 }

@@ -19,7 +19,7 @@ class FLFormulaCompilerFront : public CZObject {
 
     // The length of the longest chain of formulas that use each other. A longer chain could overflow the
     // stack when it is compiled or released.
-    static constexpr std::size_t mostNestedFormulas = 200;
+    static constexpr std::size_t maxNestedFormulas = 200;
 
     explicit FLFormulaCompilerFront(FLFormulaInterface& environment);
     ~FLFormulaCompilerFront() override;

@@ -35,7 +35,7 @@ bool FLFormulaCompiler::typeFromValueType(ValueType type, DWORD length, FLParseN
             return true;
         case ValueType::string:
             node.type = FLType::string;
-            node.size = static_cast<LONG>(isMemoType(type) ? longestStringLength : length);
+            node.size = static_cast<LONG>(isMemoType(type) ? maxStringLength : length);
             return true;
         case ValueType::blob:
             return fail(blobField, &node);
@@ -62,7 +62,7 @@ bool FLFormulaCompiler::compileReferenced(RDFormulaFieldDefinitionBase& formula,
         }
     }
     if (formula_ && formula.dependsOnAnyOf({formula_})) return fail(refersToItself, &at);
-    if (formula.nesting() + 1 >= FLFormulaCompilerFront::mostNestedFormulas)
+    if (formula.nesting() + 1 >= FLFormulaCompilerFront::maxNestedFormulas)
         return fail(formulaErrors::tooComplex, &at);
     return true;
 }

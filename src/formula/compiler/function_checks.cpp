@@ -412,7 +412,7 @@ bool FLFormulaCompiler::checkFormattingFunction(Node& call, LONG id) {
     ValueType type = ValueType::string;
     if (!environment_.getGridValueType(formula_->formattedObject(), name.text, type))
         return fail(noGridGroup, &name);
-    return typeFromValueType(type, longestStringLength, *call);
+    return typeFromValueType(type, maxStringLength, *call);
 }
 
 bool FLFormulaCompiler::checkAlertFunction(Node& call, LONG id) {

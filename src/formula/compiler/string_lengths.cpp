@@ -24,7 +24,7 @@ namespace varnock {
 namespace {
 
 constexpr DWORD emptyText = 2;
-constexpr DWORD longest = longestStringLength;
+constexpr DWORD longest = maxStringLength;
 
 DWORD bounded(double size) {
     return size < longest ? static_cast<DWORD>(std::max(size, double(emptyText))) : longest;
@@ -74,7 +74,7 @@ DWORD charactersOfNumber(const TextRequest& request) {
                                                 TextView(any).substr(0, point), widest);
         return isSound ? static_cast<DWORD>(widest.length()) + rest : 0;
     }
-    double decimals = RDNumericFieldFormatInstance::mostDecimalPlaces;
+    double decimals = RDNumericFieldFormatInstance::maxDecimalPlaces;
     literalNumber(request.at(decimalsAt), decimals);
     return groups * separator + static_cast<DWORD>(std::min(decimals, 1000.0)) + wholeDigits + point + rest;
 }
@@ -82,8 +82,9 @@ DWORD charactersOfNumber(const TextRequest& request) {
 // Returns the maximum length of the text, or 0 if it may have any length.
 DWORD charactersOfText(const TextRequest& request) {
     if (request.hasPicture() && !request.hasKnownPicture()) return 0;
-    constexpr DWORD longestHalfOfDay = 16;  // for texts such as "AM" in any language
-    const DWORD half = std::max(request.lengthOf(2, longestHalfOfDay), request.lengthOf(3, longestHalfOfDay));
+    constexpr DWORD maxHalfOfDayLength = 16;  // for texts such as "AM" in any language
+    const DWORD half =
+        std::max(request.lengthOf(2, maxHalfOfDayLength), request.lengthOf(3, maxHalfOfDayLength));
     const auto moment = [&](bool hasDate, bool hasTime, DWORD standard) {
         return request.hasPicture() ? maxPictureLength(request.at(1)->text, half, hasDate, hasTime)
                                     : standard;
@@ -400,8 +401,8 @@ DWORD FLStringLengthAnalyser::sizeOfCall(const FLParseNode& call) {
 DWORD FLStringLengthAnalyser::sizeOfCustomCall(const FLParseNode& call, std::vector<DWORD> arguments) {
     auto& function = static_cast<RDFormulaFieldDefinitionBase&>(*call.left->field.get());
     const FLFunctionSignature* signature = function.getCompiledSignature();
-    constexpr int mostCalls = 2000;
-    if (!signature || !signature->definition || ++*calls_ > mostCalls) return longest;
+    constexpr int maxCalls = 2000;
+    if (!signature || !signature->definition || ++*calls_ > maxCalls) return longest;
     FLStringLengthAnalyser analyser(environment_, function, function.variables(), ofFields_);
     analyser.setArguments(std::move(arguments));
     analyser.calls_ = calls_;

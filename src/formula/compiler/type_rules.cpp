@@ -167,7 +167,7 @@ bool FLFormulaCompiler::unify(const std::vector<Node*>& values, bool ofArray, FL
 bool FLFormulaCompiler::checkArrayLiteral(FLParseNode& node) {
     const std::vector<Node*> items = listPlaces(node.left);
     if (items.empty()) return fail(notEnoughArguments, &node);
-    if (items.size() > mostArrayElements) return fail(tooManyItems, items[mostArrayElements]->get());
+    if (items.size() > maxArrayElements) return fail(tooManyItems, items[maxArrayElements]->get());
     FLType::Code type = FLType::none;
     if (!unify(items, true, type)) return false;
     node.type = FLType::toArrayType(type);

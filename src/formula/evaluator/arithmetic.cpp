@@ -22,11 +22,11 @@ bool isNear(double value, double meant) noexcept {
 }
 
 double toPlaces(double engineNumber, int decimals, bool rounds) {
-    constexpr double mostDigits = 1e15;  // digits after the first 15 are ignored
+    constexpr double maxDigits = 1e15;  // digits after the first 15 are ignored
     const double scale = powersOfTen[std::min(std::abs(decimals - 2), 22)];
     const double magnitude = std::abs(engineNumber);
     const double scaled = decimals > 2 ? magnitude * scale : magnitude / scale;
-    if (!(scaled < mostDigits)) return engineNumber;
+    if (!(scaled < maxDigits)) return engineNumber;
     double whole = std::trunc(wholeIfNear(scaled));
     const double half = whole + 0.5;
     if (rounds && (scaled >= half || isNear(scaled, half))) ++whole;
@@ -57,7 +57,7 @@ double remainderOf(double value, double divisor) noexcept {
     return isNearMultiple(value, divisor) ? 0 : std::fmod(value, divisor);
 }
 
-constexpr LONG mostDays = 3659634;
+constexpr LONG maxDays = 3659634;
 // The seconds in a unit of an engine number, which stores days times 100.
 constexpr double secondsPerUnit = secondsPerDay / 100.0;
 
@@ -153,7 +153,7 @@ bool isDateInRange(LONG day) {
 
 ErrorNumber addDays(const FLValue& date, const FLValue& days, int sign, FLValue& result) {
     LONG count = 0;
-    if (!getWholeNumber(days, count) || count < -mostDays || count > mostDays) {
+    if (!getWholeNumber(days, count) || count < -maxDays || count > maxDays) {
         return evaluationErrors::daysOutOfRange;
     }
     const LONG day = date.day() == noDay ? noDay : date.day() + sign * count;
@@ -174,7 +174,7 @@ ErrorNumber addToDateTime(const FLValue& dateTime, const FLValue& days, int sign
     // Converts whole days and their fraction to seconds together, because the fraction alone isn't exact
     // enough to determine the second.
     const double duration = std::trunc(wholeIfNear(sign * days.engineNumber() * secondsPerUnit));
-    if (!(std::abs(duration) <= double{mostDays} * secondsPerDay)) return evaluationErrors::dateOutOfRange;
+    if (!(std::abs(duration) <= double{maxDays} * secondsPerDay)) return evaluationErrors::dateOutOfRange;
     std::int64_t seconds = static_cast<std::int64_t>(duration);
     LONG day = dateTime.day();
     LONG time = dateTime.seconds();

@@ -101,7 +101,7 @@ ErrorNumber makeRange(FLValue lower, FLValue upper, BYTE flags, FLValue& result)
 
 ErrorNumber makeArray(FLType::Code arrayType, FLValue* elements, std::size_t count, FLValue& result) {
     if (!FLType::isArray(arrayType)) return evaluationErrors::badCode;
-    if (count > mostArrayElements) return evaluationErrors::arraySize;
+    if (count > maxArrayElements) return evaluationErrors::arraySize;
     const FLValueKind scalar = kindOfType(FLType::baseOf(arrayType));
     const bool ofRanges = FLType::isRangeArray(arrayType);
     std::vector<FLValue> values(std::make_move_iterator(elements), std::make_move_iterator(elements + count));
@@ -125,8 +125,7 @@ ErrorNumber makeArray(FLType::Code arrayType, FLValue* elements, std::size_t cou
 ErrorNumber concatenateArrays(const FLValue& left, const FLValue& right, FLValue& result) {
     const FLArray& first = left.asArray();
     const FLArray& second = right.asArray();
-    if (first.elements.size() + second.elements.size() > mostArrayElements)
-        return evaluationErrors::arraySize;
+    if (first.elements.size() + second.elements.size() > maxArrayElements) return evaluationErrors::arraySize;
     std::vector<FLValue> elements;
     elements.reserve(first.elements.size() + second.elements.size());
     elements.insert(elements.end(), first.elements.begin(), first.elements.end());
@@ -157,7 +156,7 @@ ErrorNumber subscriptText(const FLValue& text, const FLValue& index, FLValue& re
     const LONG length = text.text().length();
     LONG position = 0;
     if (ErrorNumber error =
-            subscriptIndex(index, length, longestText, evaluationErrors::stringSubscript, position)) {
+            subscriptIndex(index, length, maxTextLength, evaluationErrors::stringSubscript, position)) {
         return error;
     }
     result = FLValue::string(text.text().mid(position - 1, 1));
@@ -179,7 +178,7 @@ ErrorNumber subscriptArray(const FLValue& array, const FLValue& index, FLValue& 
 ErrorNumber sliceText(const FLValue& text, const FLValue& range, FLValue& result) {
     const LONG length = text.text().length();
     Slice slice{};
-    if (ErrorNumber error = sliceOf(range, length, longestText, evaluationErrors::stringSubscript, slice))
+    if (ErrorNumber error = sliceOf(range, length, maxTextLength, evaluationErrors::stringSubscript, slice))
         return error;
     result = FLValue::string(text.text().mid(slice.start, slice.end - slice.start));
     return errors::none;
@@ -200,7 +199,7 @@ ErrorNumber sliceArray(const FLValue& array, const FLValue& range, FLValue& resu
 ErrorNumber resizedArray(FLType::Code arrayType, const FLValue& size, const FLValue* old, FLValue& result) {
     LONG count = 0;
     if (!size.isNumeric() || !getWholeNumber(size, count) || count < 1 ||
-        count > static_cast<LONG>(mostArrayElements)) {
+        count > static_cast<LONG>(maxArrayElements)) {
         return evaluationErrors::arraySize;
     }
     const FLValue empty = initialValue(arrayType);

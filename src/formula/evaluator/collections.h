@@ -6,8 +6,8 @@
 
 namespace varnock {
 
-inline constexpr std::size_t mostArrayElements = 1000;
-inline constexpr LONG longestText = 65534;
+inline constexpr std::size_t maxArrayElements = 1000;
+inline constexpr LONG maxTextLength = 65534;
 
 // Makes a range. It is open on a side that `flags` marks as open, or whose bound is a null date or time; this
 // side stores a default value.

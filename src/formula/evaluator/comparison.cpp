@@ -213,10 +213,10 @@ namespace {
 // Whether an element of the array equals the value. None if the caller must search the array, because it is
 // short, hasn't been searched often enough for an index, or has an index that doesn't support the value.
 std::optional<bool> findInIndex(const FLValue& value, const FLArray& array, bool caseSensitive) {
-    constexpr std::size_t leastElements = 32;
+    constexpr std::size_t minElements = 32;
     // An index takes as long to build as several searches.
     constexpr std::uint32_t searchesBefore = 16;
-    if (array.elements.size() < leastElements || value.isNone() || value.kind() >= FLValueKind::range)
+    if (array.elements.size() < minElements || value.isNone() || value.kind() >= FLValueKind::range)
         return {};
     if (!array.index || !array.index->serves(caseSensitive)) {
         if (++array.searches < searchesBefore) return {};

@@ -12,7 +12,7 @@ namespace {
 
 // The compiler accepts only shorter chains of formulas that use each other. This limit just stops alerts
 // whose conditions depend on each other in a circle.
-constexpr std::size_t mostNestedRuns = FLFormulaCompilerFront::mostNestedFormulas + 50;
+constexpr std::size_t maxNestedRuns = FLFormulaCompilerFront::maxNestedFormulas + 50;
 
 // Stores the result in the formula. Doesn't store arrays, which are only results of intermediate steps.
 ErrorNumber deliverResult(FLValue& value, RDFormulaFieldDefinitionBase& formula) {
@@ -81,7 +81,7 @@ void FLEvaluator::stop() noexcept {
 }
 
 bool FLEvaluator::isTooDeep() const noexcept {
-    return depth_ == mostNestedRuns || (depth_ > 0 && !hasStackRoom());
+    return depth_ == maxNestedRuns || (depth_ > 0 && !hasStackRoom());
 }
 
 ErrorNumber FLEvaluator::evaluate(RDFormulaFieldDefinitionBase& formula, bool caseSensitive,

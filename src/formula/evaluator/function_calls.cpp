@@ -15,7 +15,7 @@ using functionIds::libraryFunctionCall;
 namespace {
 
 // Only a long chain of custom functions reaches this limit, because they can't call themselves.
-constexpr int mostNestedFunctions = 200;
+constexpr int maxNestedFunctions = 200;
 
 }  // namespace
 
@@ -60,7 +60,7 @@ bool FLEvaluator::Run::callFunction(const FLInstruction& one) {
 bool FLEvaluator::Run::callCustomFunction(RDFormulaFieldDefinitionBase& function, std::size_t count) {
     const std::shared_ptr<const FLCode> code = function.code();
     if (!code) return raiseError(evaluationErrors::badCode);
-    if (functionDepth_ == mostNestedFunctions || !hasStackRoom())
+    if (functionDepth_ == maxNestedFunctions || !hasStackRoom())
         return raiseError(evaluationErrors::tooComplex);
 
     RDFormulaFieldDefinitionBase* const caller = formula_;

@@ -25,7 +25,7 @@ bool FLEvaluator::Run::concatenate(const FLInstruction& next) {
     }
     CString& text = top_[-2].text();
     const CString& added = top_[-1].text();
-    if (std::int64_t{text.length()} + added.length() > longestText)
+    if (std::int64_t{text.length()} + added.length() > maxTextLength)
         return raiseError(evaluationErrors::stringTooLong);
     if (next.code == FLOpcode::StoreVariable) makeRoomToGrow(next.operand, text);
     text.append(added);

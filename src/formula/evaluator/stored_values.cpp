@@ -33,7 +33,7 @@ ErrorNumber storeWhole(std::vector<BYTE>& bytes, double plain) {
 // Shortens a column's text to the length that a string in formulas can have. SQL conditions for SQLite do the
 // same, so that they select the same records.
 TextView beginningOf(TextView text) noexcept {
-    constexpr std::size_t room = longestText;
+    constexpr std::size_t room = maxTextLength;
     if (text.size() <= room) return text;
     return withoutTrailingBlanks(text.substr(0, room - isHighSurrogate(text[room - 1])));
 }

@@ -20,7 +20,7 @@ namespace varnock {
 namespace {
 
 // The size of the texts in a function's result if the function doesn't ask for less.
-constexpr WORD mostTextSize = 255;
+constexpr WORD maxTextSize = 255;
 
 // Converts range flags between formulas and libraries, in both directions. Formulas mark the bounds that a
 // range includes, libraries those that it excludes; the other flags are the same.
@@ -81,7 +81,7 @@ bool passArgument(const FLValue& value, LONG declared, PassedArgument& passed) {
     if (checkUserArgument(declared, typeOfValue(value))) return false;
     const FLValueParts parts = takeApart(value);
     const bool isArray = value.kind() == FLValueKind::array;
-    if (isArray && value.asArray().elements.size() > mostArrayElements) return false;
+    if (isArray && value.asArray().elements.size() > maxArrayElements) return false;
     // Reserves memory for all texts, because they must not move: the values point to them.
     passed.texts.reserve(parts.scalars.size());
     for (const FLValue& scalar : parts.scalars) passed.values.push_back(toLibraryValue(scalar, passed.texts));
@@ -108,11 +108,11 @@ std::vector<PassedArgument> passArguments(const FLValue* values, const UserFunct
 
 FXResultSize findResultSize(const FXManagerEntries& manager, WORD function, const UserFunctionInfo& info,
                             const FXArgument* arguments) {
-    const FXResultSize most{sizeof most, WORD{mostArrayElements}, mostTextSize, arguments};
+    const FXResultSize most{sizeof most, WORD{maxArrayElements}, maxTextSize, arguments};
     FXResultSize size = most;
     if (!info.computesResultSize || manager.CallUFMemCalc(function, &size) != fxDone) return most;
-    size.elementCount = std::min<WORD>(size.elementCount, mostArrayElements);
-    size.textSize = std::clamp<WORD>(size.textSize, 1, mostTextSize);
+    size.elementCount = std::min<WORD>(size.elementCount, maxArrayElements);
+    size.textSize = std::clamp<WORD>(size.textSize, 1, maxTextSize);
     return size;
 }
 
@@ -190,7 +190,7 @@ DWORD longestUserFunctionText(WORD function, const std::vector<FLValue>& argumen
     }
     const bool canAsk = isKnown && passed.size() == info.parameterTypes.size();
     const FXArgument* const first = passed.empty() ? nullptr : &passed.front().record;
-    return canAsk ? findResultSize(*manager, function, info, first).textSize : mostTextSize;
+    return canAsk ? findResultSize(*manager, function, info, first).textSize : maxTextSize;
 }
 
 bool callUserFunction(FLFunctionCall& call, WORD function) {

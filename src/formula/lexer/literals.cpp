@@ -17,9 +17,9 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG longestString = 65534;
-constexpr LONG longestDateTime = 254;
-constexpr LONG longestFieldName = 256;
+constexpr LONG maxStringLiteralLength = 65534;
+constexpr LONG maxDateTime = 254;
+constexpr LONG maxFieldNameLength = 256;
 constexpr LCID literalLocale = 1033;
 
 }  // namespace
@@ -43,7 +43,7 @@ bool FLLexer::collectQuoted(char16_t quote, LONG longest, ErrorNumber tooLong) {
 
 void FLLexer::readString() {
     const char16_t quote = current_;
-    if (!collectQuoted(quote, longestString, formulaErrors::stringTooLong)) return;
+    if (!collectQuoted(quote, maxStringLiteralLength, formulaErrors::stringTooLong)) return;
     if (current_ != quote) {
         failLiteral(quote == u'"' ? formulaErrors::doubleQuoteMissing : formulaErrors::singleQuoteMissing);
         return;
@@ -55,7 +55,7 @@ void FLLexer::readString() {
 }
 
 void FLLexer::readDateTime() {
-    if (!collectQuoted(u'#', longestDateTime, formulaErrors::dateTimeTooLong)) return;
+    if (!collectQuoted(u'#', maxDateTime, formulaErrors::dateTimeTooLong)) return;
     if (current_ != u'#') {
         failLiteral(formulaErrors::hashMissing);
         return;
@@ -76,7 +76,7 @@ void FLLexer::readField() {
     advance();
     buffer_.clear();
     while (current_ != u'\n' && current_ != u'}') {
-        if (buffer_.size() == static_cast<std::size_t>(longestFieldName)) {
+        if (buffer_.size() == static_cast<std::size_t>(maxFieldNameLength)) {
             failLiteral(formulaErrors::fieldNameTooLong);
             return;
         }

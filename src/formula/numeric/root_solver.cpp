@@ -24,10 +24,10 @@ bool FLRootSolver::solve(double& root, double guess, double tolerance) const {
 // Widens an interval around the guess, on the side where the function is nearer to zero, until the function
 // has opposite signs at its ends.
 bool FLRootSolver::solveNearZero(double& root, double guess, double tolerance) const {
-    constexpr int mostAttempts = 50;
+    constexpr int maxAttempts = 50;
     double low = guess - halfWidth;
     double high = guess + halfWidth;
-    for (int attempt = 0; attempt < mostAttempts && low > least_; ++attempt) {
+    for (int attempt = 0; attempt < maxAttempts && low > least_; ++attempt) {
         const double atLow = function_(low);
         const double atHigh = function_(high);
         if (haveOppositeSigns(atLow, atHigh)) return solveBracketed(root, low, high, tolerance);
@@ -49,12 +49,12 @@ bool FLRootSolver::solveNearZero(double& root, double guess, double tolerance) c
 // zero at very high rates without reaching it, which misleads `solveNearZero`.
 bool FLRootSolver::solveOnBothSides(double& root, double guess, double tolerance) const {
     // Enough to reach rates of billions, which a gain within a few days can have as a yearly rate.
-    constexpr int mostAttempts = 250;
+    constexpr int maxAttempts = 250;
     if (guess <= least_) return false;
     double low = guess;
     double high = guess;
     double step = halfWidth;
-    for (int attempt = 0; attempt < mostAttempts; ++attempt) {
+    for (int attempt = 0; attempt < maxAttempts; ++attempt) {
         const double lower = std::max(low - step, (low + least_) / 2);
         const double higher = high + step;
         if (haveOppositeSigns(function_(high), function_(higher)))
@@ -70,11 +70,11 @@ bool FLRootSolver::solveOnBothSides(double& root, double guess, double tolerance
 
 // Uses Ridders' method.
 bool FLRootSolver::solveBracketed(double& root, double low, double high, double tolerance) const {
-    constexpr int mostIterations = 60;
+    constexpr int maxIterations = 60;
     double atLow = function_(low);
     double atHigh = function_(high);
     assert(haveOppositeSigns(atLow, atHigh));
-    for (int i = 0; i < mostIterations; ++i) {
+    for (int i = 0; i < maxIterations; ++i) {
         const double middle = 0.5 * (low + high);
         const double atMiddle = function_(middle);
         const double slope = std::sqrt(atMiddle * atMiddle - atLow * atHigh);

@@ -84,12 +84,12 @@ bool isJoinedInAnyOrder(FLNodeKind kind) {
 // Builds the tree for a chain of one operator, such as a & b & c. Splits long chains in the middle, because
 // the tree would otherwise be too high for recursion.
 bool FLSyntaxParser::buildRun(Node& result, FLNodeKind kind, std::span<Node> operands) {
-    constexpr std::size_t longestChain = 100;
+    constexpr std::size_t maxChainLength = 100;
     if (operands.size() == 1) {
         result = std::move(operands.front());
         return true;
     }
-    const std::size_t count = operands.size() > longestChain ? operands.size() / 2 : operands.size() - 1;
+    const std::size_t count = operands.size() > maxChainLength ? operands.size() / 2 : operands.size() - 1;
     Node left, right;
     if (!buildRun(left, kind, operands.first(count)) || !buildRun(right, kind, operands.subspan(count)))
         return false;

@@ -281,11 +281,11 @@ FLParseNode::Ptr FLSyntaxParser::declareVariable(FLType::Code type, FLScope scop
 
 bool FLSyntaxParser::parseParameters(Node& result) {
     // Limits the number of parameters, because calls with more arguments don't fit on the evaluator's stack.
-    constexpr std::size_t mostParameters = 1000;
+    constexpr std::size_t maxParameters = 1000;
     std::vector<Node> parameters;
     bool isOptional = false;  // true once a parameter is optional: all after it must be optional as well
     for (;;) {
-        if (parameters.size() == mostParameters) return reportError(formulaErrors::tooComplex);
+        if (parameters.size() == maxParameters) return reportError(formulaErrors::tooComplex);
         const LONG start = token_.start;
         if (is(FLNodeKind::optionalParameter)) {
             isOptional = true;

@@ -31,7 +31,7 @@ enum CompressionResult : unsigned {
 inline constexpr unsigned binaryCompression = 0;
 inline constexpr unsigned textCompression = 1;
 // Dictionaries have 1024, 2048 or 4096 bytes.
-inline constexpr unsigned largestDictionary = 4096;
+inline constexpr unsigned maxDictionarySize = 4096;
 
 inline constexpr unsigned implodeWorkSize = 36312;
 inline constexpr unsigned explodeWorkSize = 12596;

@@ -64,7 +64,7 @@ bool CZImploder::implode(CZFileBase* newSource, CZFileBase* newDestination) {
         CZFileBuffer(source_, bufferSize), output, {sink_.get(), scale_}, source_->getLength()};
     const auto work = std::make_unique<char[]>(implodeWorkSize);
     const unsigned result = callImplode(transfer.read, transfer.write, work.get(), &transfer,
-                                        &binaryCompression, &largestDictionary);
+                                        &binaryCompression, &maxDictionarySize);
     return transfer.end(result, output.flush());
 }
 

@@ -10,7 +10,7 @@ namespace varnock {
 ErrorNumber CZZFileBufferCompressor::compress(CZFileBase& source, CZFileBase& destination,
                                               const SectionCipher* cipher, std::uint32_t& compressedLength) {
     // Refuses a longer section, because it couldn't be read again.
-    if (source.getLength() > longestSection) return setError(errors::memoryFull);
+    if (source.getLength() > maxSectionLength) return setError(errors::memoryFull);
     std::uint32_t position;
     if (ErrorNumber error = destination.seekToEnd(position)) return error;
     return CZDecodeBuffer().compressedStreamWrite(&source, 0, source.getLength(), destination,
@@ -38,7 +38,7 @@ void CZZFileBufferCompressor::start() {
 ErrorNumber CZZFileBufferCompressor::read(void* buffer, std::uint32_t count, std::uint32_t& done) {
     const ErrorNumber error = expander_->read({static_cast<BYTE*>(buffer), count}, done);
     position_ += done;
-    if (position_ > longestSection) return setError(errors::invalidRecord);
+    if (position_ > maxSectionLength) return setError(errors::invalidRecord);
     return error || done || !count ? error : setError(errors::endOfFile);
 }
 

@@ -11,7 +11,7 @@ namespace varnock {
 class CZZFileBufferCompressor final : public CZFileBase {
 public:
     // The limit for expanded sections: a small hostile file could expand without end. No report needs more.
-    static constexpr std::uint32_t longestSection = 0x10000000;
+    static constexpr std::uint32_t maxSectionLength = 0x10000000;
 
     // Compresses the whole source into a section at the end of the destination.
     static ErrorNumber compress(CZFileBase& source, CZFileBase& destination, const SectionCipher* cipher,

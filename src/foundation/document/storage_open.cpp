@@ -19,7 +19,7 @@ namespace {
 
 constexpr int attempts = 10;
 constexpr std::chrono::milliseconds pause{100};
-constexpr std::uint32_t largestInMemory = 1048576;
+constexpr std::uint32_t maxBytesInMemory = 1048576;
 
 bool isInUse(HRESULT result) {
     return result == STG_E_ACCESSDENIED || result == STG_E_LOCKVIOLATION;
@@ -34,7 +34,7 @@ HRESULT openStorageInMemory(TextView path, DWORD mode, IStorage** out) {
         CFile file;
         if (file.open(path, CFile::modeRead | CFile::shareDenyNone) != CFileException::Cause::none) return;
         const std::uint32_t length = file.length();
-        if (length > largestInMemory) return;
+        if (length > maxBytesInMemory) return;
         std::vector<BYTE> content(length);
         if (file.read(content.data(), length) == length) bytes = createMemoryLockBytes(std::move(content));
     });

@@ -20,13 +20,13 @@ namespace varnock {
 namespace {
 
 constexpr int attempts = 100;
-constexpr std::size_t longestPrefix = 3;
+constexpr std::size_t maxPrefixLength = 3;
 constexpr LONG defaultPrefix = 4357;
 
 CString firstCharacters(TextView prefix) {
     CString text(prefix);
     if (prefix.empty()) loadMessageText(defaultPrefix, text);
-    return u"~" + text.left(longestPrefix);
+    return u"~" + text.left(maxPrefixLength);
 }
 
 CFileException::Cause createIn(TextView folder, TextView start, DWORD mode, CFile& file) {

@@ -27,8 +27,8 @@ std::optional<DialogTemplate> adjustDialogTemplateFont(const DialogTemplate& dia
     if (!face.empty() && face != u"MS Shell Dlg" && face != u"MS Sans Serif" && face != u"Helv") return {};
     DialogTemplate adjusted = dialog;
     adjusted.fontFace = systemFace;
-    constexpr DWORD usualSize = 8;
-    if (face.empty() || dialog.fontSize == usualSize) adjusted.fontSize = systemSize;
+    constexpr DWORD defaultSize = 8;
+    if (face.empty() || dialog.fontSize == defaultSize) adjusted.fontSize = systemSize;
     return adjusted;
 }
 

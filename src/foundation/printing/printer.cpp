@@ -169,14 +169,14 @@ bool Printer::writesOnlyFiles() const {
 }
 
 std::unique_ptr<Printer> Printer::queueInPlaceOfFiles() const {
-    constexpr std::int16_t usualPaper = 0;
+    constexpr std::int16_t defaultPaper = 0;
     if (!isDefaultPrinter() || !writesOnlyFiles()) return {};
     const PrinterTraits queue = defaultPrintQueue();
     if (queue.name.empty()) return {};
     DEVMODEW settings = settings_.value_or(DEVMODEW());
     if (!(settings.dmFields & (pageField::paperSize | pageField::paperLength | pageField::paperWidth))) {
         settings.dmFields |= pageField::paperSize;
-        settings.dmPaperSize = usualPaper;
+        settings.dmPaperSize = defaultPaper;
     }
     auto printer = std::make_unique<SpecificPrinter>(queue.name, queue.model, queue.name);
     printer->setSettings(settings);

@@ -11,7 +11,7 @@ namespace varnock {
 bool CZChunkFile::readHeader(const BYTE* header, WORD& tag, WORD& length) noexcept {
     tag = loadLittle<WORD>(header);
     length = loadLittle<WORD>(header + sizeof(WORD));
-    return tag != 0 && length <= largestChunk;
+    return tag != 0 && length <= maxChunkSize;
 }
 
 ErrorNumber CZChunkFile::peekChunkHeader(WORD& tag, WORD& length) {
@@ -64,7 +64,7 @@ ErrorNumber CZChunkFile::readChunkToBuffer(WORD& tag, WORD& length, CountedBuffe
 
 ErrorNumber CZChunkFile::writeChunk(WORD tag, WORD length, const void* data) {
     // Refuses chunks that no reader accepts.
-    if (tag == 0 || length > largestChunk) return setError(errors::invalidRecord);
+    if (tag == 0 || length > maxChunkSize) return setError(errors::invalidRecord);
     BYTE header[headerSize];
     storeLittle(header, tag);
     storeLittle(header + sizeof(WORD), length);
@@ -202,14 +202,14 @@ ErrorNumber makeMemoryChunkReader(CountedBuffer buffer, ChunkFilePtr& out) {
 ErrorNumber readChunkInto(CZChunkFile& file, WORD tag, void* destination, WORD size) {
     WORD length;
     const ErrorNumber error =
-        readNextInto(file, tag, destination, size, CZChunkFile::largestChunk, size, length);
+        readNextInto(file, tag, destination, size, CZChunkFile::maxChunkSize, size, length);
     return error ? setError(errors::invalidRecord, error) : error;
 }
 
 ErrorNumber readChunkIntoSized(CZChunkFile& file, WORD tag, void* destination, WORD& size) {
     WORD length;
     const ErrorNumber error =
-        readNextInto(file, tag, destination, 0, CZChunkFile::largestChunk, size, length);
+        readNextInto(file, tag, destination, 0, CZChunkFile::maxChunkSize, size, length);
     if (error) return setError(errors::invalidRecord, error);
     size = length;
     return errors::none;

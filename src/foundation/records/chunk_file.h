@@ -15,7 +15,7 @@ public:
     using Origin = CZFileBase::Origin;
     using Data = std::unique_ptr<BYTE[]>;
 
-    static constexpr WORD largestChunk = 65520;
+    static constexpr WORD maxChunkSize = 65520;
 
     virtual ErrorNumber close() { return errors::none; }
     // `data` is empty for a chunk without data.

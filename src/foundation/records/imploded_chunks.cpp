@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-constexpr std::size_t bufferSize = CZChunkFile::largestChunk;
+constexpr std::size_t bufferSize = CZChunkFile::maxChunkSize;
 constexpr DWORD reportInterval = 500;
 
 std::atomic<DWORD> bytesRead;

@@ -11,7 +11,7 @@ namespace varnock {
 ErrorNumber TslvStream::readHeaderWords(WORD& tag, WORD& version, Record& record) {
     WORD header = 0;
     if (ErrorNumber error = read<WORD>(header)) return error;
-    tag = header & largestShortTag;
+    tag = header & maxShortTag;
     version = formatVersion_;
     countedStrings_ = header & stringsAreCounted;
     ErrorNumber error;
@@ -43,10 +43,10 @@ ErrorNumber TslvStream::readHeaderWords(WORD& tag, WORD& version, Record& record
 
 ErrorNumber TslvStream::readHeader(WORD& tag, WORD& version) {
     // Reads the whole header into the buffer, so that going back before it costs nothing.
-    constexpr DWORD longestHeader = 10;
+    constexpr DWORD maxHeaderLength = 10;
     if (reading_.size() == deepestRecord) return setError(errors::invalidRecord);
     if (!hasStackRoom()) return setError(errors::resourcesExhausted);
-    if (output_->buffered() < longestHeader) {
+    if (output_->buffered() < maxHeaderLength) {
         if (ErrorNumber error = output_->fillAt(getPosition())) return error;
     }
     Record record{};

@@ -219,7 +219,7 @@ private:
     static constexpr WORD stringsAreCounted = 0x1000;
     static constexpr WORD bodyIsMasked = 0x0800;
     static constexpr WORD tagFollows = 0x0400;
-    static constexpr WORD largestShortTag = 0x03FF;
+    static constexpr WORD maxShortTag = 0x03FF;
     static constexpr BYTE widestLength = 0xC0;  // in the header word's first byte: a length field of 4 bytes
 
     enum class Section { none, writing, reading };

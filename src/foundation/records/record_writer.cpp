@@ -8,7 +8,7 @@
 namespace varnock {
 
 ErrorNumber TslvStream::writeHeader(WORD tag, WORD version, LengthWidth width) {
-    const bool extended = tag > largestShortTag;
+    const bool extended = tag > maxShortTag;
     const bool versioned = modes_.alwaysVersion || version != formatVersion_;
     WORD header = static_cast<WORD>(std::bit_width(static_cast<BYTE>(width)) << 14);
     if (versioned) header |= versionFollows;
@@ -117,11 +117,11 @@ ErrorNumber TslvStream::writeString(TextView text) {
             return errors::none;
         }
     }
-    const std::size_t mostBytes = 3 * text.size() + 1;
-    if (narrow_.size() < mostBytes) narrow_.resize(mostBytes);
+    const std::size_t maxBytes = 3 * text.size() + 1;
+    if (narrow_.size() < maxBytes) narrow_.resize(maxBytes);
     const char16_t* source = text.data();
     BYTE* target = narrow_.data();
-    convertUtf16ToUtf8(source, source + text.size(), target, target + mostBytes);
+    convertUtf16ToUtf8(source, source + text.size(), target, target + maxBytes);
     *target++ = 0;
     return writeBytesWithLength(narrow_.data(), static_cast<DWORD>(target - narrow_.data()));
 }

@@ -15,8 +15,8 @@ namespace varnock {
 
 namespace {
 
-constexpr int mostDecimals = 100;
-constexpr double largestQuick = 1e15;
+constexpr int maxDecimals = 100;
+constexpr double maxQuickNumber = 1e15;
 constexpr int quickDecimals = 15;
 constexpr double powersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
                                   1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
@@ -37,7 +37,7 @@ struct Digits : DigitRun {
 std::optional<std::uint64_t> quickDigits(double value, int decimals) {
     if (decimals > quickDecimals) return std::nullopt;
     const double moved = value * powersOfTen[decimals];
-    if (!(moved < largestQuick)) return std::nullopt;
+    if (!(moved < maxQuickNumber)) return std::nullopt;
     const double whole = std::floor(moved);
     const double rest = moved - whole;
     if (std::fabs(rest - 0.5) <= moved * std::numeric_limits<double>::epsilon()) return std::nullopt;
@@ -109,7 +109,7 @@ bool doubleToDigits(NumberText& text, double value, bool& negative, int decimals
     value = engineValue(value, scaled);
     negative = value < 0;
     if (!std::isfinite(value)) return false;
-    decimals = std::clamp(decimals, 0, mostDecimals);
+    decimals = std::clamp(decimals, 0, maxDecimals);
     if (const auto quick = quickDigits(std::fabs(value), decimals)) {
         appendQuick(text, *quick, decimals);
         return true;
@@ -140,7 +140,7 @@ bool doubleToExponent(CString& text, double value, bool& negative, int decimals,
         text = std::isnan(value) ? u"nan" : u"inf";
         return true;
     }
-    decimals = std::clamp(decimals, 0, mostDecimals);
+    decimals = std::clamp(decimals, 0, maxDecimals);
     Digits digits(std::fabs(value));
     digits.round(decimals + 1);
     digits.round(exactDigits);
@@ -160,9 +160,9 @@ bool doubleToExponent(CString& text, double value, bool& negative, int decimals,
 
 CString formatNumber(double value, int precision, char16_t decimalSeparator, bool fixed) {
     constexpr int withoutPrecision = 6;
-    constexpr int longestWhole = 310;
-    precision = precision < 0 ? withoutPrecision : std::min(precision, mostDecimals);
-    std::string text(static_cast<std::size_t>(longestWhole + precision + 8), '\0');
+    constexpr int maxIntegerDigits = 310;
+    precision = precision < 0 ? withoutPrecision : std::min(precision, maxDecimals);
+    std::string text(static_cast<std::size_t>(maxIntegerDigits + precision + 8), '\0');
     const auto form = fixed ? std::chars_format::fixed : std::chars_format::general;
     text.resize(static_cast<std::size_t>(
         std::to_chars(text.data(), text.data() + text.size(), value, form, precision).ptr - text.data()));
@@ -187,7 +187,7 @@ CString formatShortDecimal(double value) {
 }
 
 double parseNumber(TextView text, char16_t decimalSeparator, bool& valid) {
-    constexpr std::uint64_t mostExact = std::uint64_t{1} << 53;
+    constexpr std::uint64_t maxExact = std::uint64_t{1} << 53;
     std::uint64_t digits = 0;
     int exponent = 0;
     bool negative = false, hasDigits = false, inDecimals = false;
@@ -212,7 +212,7 @@ double parseNumber(TextView text, char16_t decimalSeparator, bool& valid) {
 
     double value = static_cast<double>(digits);
     if (digits != 0 && exponent != 0) {
-        const bool isExact = digits <= mostExact && exponent < 0 && -exponent < 23;
+        const bool isExact = digits <= maxExact && exponent < 0 && -exponent < 23;
         if (isExact) {
             value /= powersOfTen[-exponent];
         } else {

@@ -48,7 +48,7 @@ constexpr char16_t firstDigit = u'0';
 constexpr char16_t lastDigit = u'o';
 constexpr std::size_t groupLength = 4;
 constexpr std::size_t groupBytes = 3;
-constexpr std::size_t mostBytes = 0xFFFFFF;
+constexpr std::size_t maxBytes = 0xFFFFFF;
 
 constexpr std::size_t groupsFor(std::size_t byteCount) {
     return (byteCount + groupBytes - 1) / groupBytes;
@@ -76,7 +76,7 @@ void decodeSixBitGroup(TextView group, std::string& bytes) {
 
 void encodeSixBitText(const std::string& bytes, CString& text) {
     const std::size_t count = bytes.size();
-    if (count > mostBytes) throw std::bad_alloc();
+    if (count > maxBytes) throw std::bad_alloc();
     encodeSixBitGroup(static_cast<BYTE>(count >> 16), static_cast<BYTE>(count >> 8), static_cast<BYTE>(count),
                       text);
     const auto byte = [&bytes](std::size_t at) {

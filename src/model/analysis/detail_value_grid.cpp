@@ -74,7 +74,7 @@ void RDDetailValueGridDefinition::setGroupOptions(WORD index, const RDGroupOptio
 }
 
 void RDDetailValueGridDefinition::addGroupOptions(const RDGroupOptions& options) {
-    if (getConditionCount() >= mostConditions) return;
+    if (getConditionCount() >= maxConditions) return;
     conditions_.push_back(copyOfGroupSettings(options));
     attachCondition(getConditionCount() - 1);
 }
@@ -177,7 +177,7 @@ void RDDetailValueGridDefinition::fields(RecordFields& record) {
         StoredFieldReference formula(getConditionFormula());
         inner.int32(summaryCount);
         inner.int32(conditionCount);
-        inner.check(summaryCount <= 0xFFFF && conditionCount <= mostConditions);
+        inner.check(summaryCount <= 0xFFFF && conditionCount <= maxConditions);
         inner.whileBytesRemain();
         inner.int16(forEachRecord_);
         inner.spare16(1);

@@ -15,7 +15,7 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     VARNOCK_RUNTIME_CLASS(RDDetailValueGridDefinition)
 
     static constexpr WORD firstTag = 294;
-    static constexpr WORD mostConditions = 3;
+    static constexpr WORD maxConditions = 3;
     using SortFields = std::vector<std::unique_ptr<RDSortField>>;
 
     explicit RDDetailValueGridDefinition(RDReportDefinition& report)
@@ -32,7 +32,7 @@ class RDDetailValueGridDefinition final : public RDStandardValueGridDefinition {
     void setForEachRecord(bool each);
     // Replaces the group options at index 0 or 1. Ignored for any other index.
     void setGroupOptions(WORD index, const RDGroupOptions& options) override;
-    // Ignored if the chart or map already has `mostConditions` groups.
+    // Ignored if the chart or map already has `maxConditions` groups.
     void addGroupOptions(const RDGroupOptions& options) override;
     void removeGroupOptions(WORD index) override;
     std::vector<RDGroupOptions*> groupOptions();

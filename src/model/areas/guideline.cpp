@@ -16,7 +16,7 @@ VARNOCK_STORED_CLASS_RECORD(RDHorizontalGuideline, RDGuideline)
 namespace {
 
 // The height of a line if the report has no font to measure.
-constexpr LONG usualLineHeight = 220;
+constexpr LONG defaultLineHeight = 220;
 
 LONG extentAbove(const RDReportObject& object) {
     return baselineOffset(object) + object.getRect().top - object.getBorderRect().top;
@@ -84,7 +84,7 @@ LogicalFont* RDHorizontalGuideline::getDefaultFont() const {
 
 LONG RDHorizontalGuideline::getDefaultAscent() const {
     const LogicalFont* font = getDefaultFont();
-    return font ? font->ascent() : usualLineHeight;
+    return font ? font->ascent() : defaultLineHeight;
 }
 
 LONG RDHorizontalGuideline::getDefaultDescent() const {
@@ -94,7 +94,7 @@ LONG RDHorizontalGuideline::getDefaultDescent() const {
 
 LONG RDHorizontalGuideline::getLineHeight() const {
     const LogicalFont* font = getDefaultFont();
-    return font ? font->ascent() + font->descent() : usualLineHeight;
+    return font ? font->ascent() + font->descent() : defaultLineHeight;
 }
 
 LONG RDHorizontalGuideline::getExtentAbove() const {

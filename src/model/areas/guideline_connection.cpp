@@ -101,7 +101,7 @@ void RDGuideline::baseFields(RecordFields& record, WORD& connectionCount) {
         inner.int32(position_);
         inner.int16(connectionCount);
     });
-    if (record.loading()) setPosition(std::clamp(position_, -longestLength, longestLength));
+    if (record.loading()) setPosition(std::clamp(position_, -maxLength, maxLength));
 }
 
 void RDGuideline::connectionFields(RecordFields& record, WORD connectionCount) {
@@ -145,7 +145,7 @@ ErrorNumber RDGuideline::loadArchive(CArchive& archive) {
     // Skips the reference to the ruler, which is set when the ruler's list of guidelines is complete.
     fields.skipObject();
     fields.int32(position_);
-    setPosition(std::clamp(position_, -longestLength, longestLength));
+    setPosition(std::clamp(position_, -maxLength, maxLength));
     fields.objectsLater(connections_);
     fields.whenRead([this] {
         for (const auto& connection : connections_) connection->guideline_ = this;

@@ -13,7 +13,7 @@ constexpr LONG lowestSection = 220;
 // Texts whose baselines are no farther apart are on the same line.
 constexpr LONG lineTolerance = 80;
 // The limit of files, which count guidelines in 16 bits.
-constexpr std::size_t mostGuidelines = 0xFFFF;
+constexpr std::size_t maxGuidelines = 0xFFFF;
 
 LONG topOf(const RDReportObject& object) {
     return object.getPosition().y;
@@ -189,7 +189,7 @@ bool RDSection::shiftGuidelinesBelow(LONG y, LONG distance) {
 }
 
 RDHorizontalGuideline* RDSection::addGuidelineBelow(LONG y, const RDHorizontalGuideline* previous) {
-    if (makeRuler().guidelines().size() >= mostGuidelines) return nullptr;
+    if (makeRuler().guidelines().size() >= maxGuidelines) return nullptr;
     RDHorizontalGuideline* guideline = ruler_->createGuideline();
     const LONG spacing = guideline->getExtentAbove() + (previous ? previous->getExtentBelow() : 0);
     guideline->setPosition(y + std::max<LONG>(spacing, 1));
@@ -200,7 +200,7 @@ void RDSection::fillGap(const RDHorizontalGuideline& above, const RDHorizontalGu
     const LONG lineHeight = below.getLineHeight();
     LONG gap = below.position() - above.position() - below.getExtentAbove() - above.getExtentBelow();
     const RDHorizontalGuideline* previous = &above;
-    for (; lineHeight > 0 && gap >= lineHeight && ruler_->guidelines().size() < mostGuidelines;
+    for (; lineHeight > 0 && gap >= lineHeight && ruler_->guidelines().size() < maxGuidelines;
          gap -= lineHeight) {
         previous = ruler_->addGuideline(
             previous->position() + previous->getExtentBelow() + previous->getDefaultAscent(), false);
@@ -246,8 +246,8 @@ void RDSection::resizeAllGuidelines() {
             above = std::max(above, one->getExtentAbove());
             below = std::max(below, one->getExtentBelow());
         }
-        // Guidelines that would be lower than `longestLength` are placed 1 twip apart, to keep their order.
-        const std::int64_t wanted = std::min<std::int64_t>(position + above + extentBelow, longestLength);
+        // Guidelines that would be lower than `maxLength` are placed 1 twip apart, to keep their order.
+        const std::int64_t wanted = std::min<std::int64_t>(position + above + extentBelow, maxLength);
         position = std::max(wanted, position + 1);
         moves.push_back({from, static_cast<LONG>(position - from)});
         for (; line != next; ++line) (*line)->setPosition(static_cast<LONG>(position));

@@ -14,7 +14,7 @@ LONG shownWidthOf(const RDSection& section) {
     const RDSubreportObject* const frame = main ? main->subreports().find(report->document()) : nullptr;
     if (!frame || frame->isOnDemandSubreport()) return section.getWidth();
     const RDSection* const around = frame->getSection();
-    const LONG room = around ? around->getWidth() - frame->getPosition().x : longestLength;
+    const LONG room = around ? around->getWidth() - frame->getPosition().x : maxLength;
     return std::min({section.getWidth(), frame->getWidth(), std::max<LONG>(room, 0)});
 }
 

@@ -9,7 +9,7 @@ VARNOCK_STORED_CLASS_RECORD(RDAdornmentType, RDAdornmentTypeInstance)
 
 namespace {
 
-constexpr LONG smallestGap = 20;
+constexpr LONG minGap = 20;
 // The bit of `tightVertical`, which `mergeSetOptions` doesn't copy.
 constexpr DWORD tightVerticalBit = 0x0020;
 // Wider than any paper. Limits widths from files, so that they can be added without overflow.
@@ -98,7 +98,7 @@ LONG RDAdornmentTypeInstance::singleLineWidth() const {
 
 LONG RDAdornmentTypeInstance::lineGap() const {
     const LONG width = singleLineWidth();
-    return width >= 1 ? width : smallestGap;
+    return width >= 1 ? width : minGap;
 }
 
 void RDAdornmentTypeInstance::fields(RecordFields& record) {

@@ -24,7 +24,7 @@ const PagedEntryFile::Page* PagedEntryFile::findPage(DWORD number) const {
         return nullptr;
     }
     page.bytes.resize(done);
-    if (pages_.size() == mostPagesInMemory) pages_.pop_back();
+    if (pages_.size() == maxPagesInMemory) pages_.pop_back();
     return &pages_.emplace_front(std::move(page));
 }
 

@@ -11,7 +11,7 @@ namespace varnock {
 class PagedEntryFile final : public SavedRecordOrder {
 public:
     static constexpr DWORD entriesPerPage = 16000;
-    static constexpr std::size_t mostPagesInMemory = 6;
+    static constexpr std::size_t maxPagesInMemory = 6;
 
     PagedEntryFile(std::unique_ptr<CZFile> file, DWORD entryCount)
         : file_(std::move(file)), entryCount_(entryCount) {}

@@ -14,8 +14,8 @@ public:
     LoadPlace& operator=(const LoadPlace&) = delete;
 
 private:
-    static constexpr int mostLoads = 15;
-    static inline std::counting_semaphore<mostLoads> places_{mostLoads};
+    static constexpr int maxLoads = 15;
+    static inline std::counting_semaphore<maxLoads> places_{maxLoads};
 };
 
 }  // namespace varnock

@@ -30,13 +30,13 @@ LogicalFont* weighedFont(const RDGridObject& grid, const LogicalFont* font, bool
 
 // The greatest width of labels, in characters. Row names, four quarters and their total then fit on a page.
 // The few longer texts are printed in a smaller font.
-constexpr DWORD mostCharacters = 25;
+constexpr DWORD maxCharacters = 25;
 
 // Returns the approximate width of a text field's values; 0 for fields of other types.
 LONG widthOfTexts(const RDFieldDefinition& field, const LogicalFont& font) {
     if (field.valueType() != ValueType::string) return 0;
     const DWORD characters = field.usualLength() / sizeof(char16_t);
-    return static_cast<LONG>(std::min(characters, mostCharacters)) * font.averageWidth();
+    return static_cast<LONG>(std::min(characters, maxCharacters)) * font.averageWidth();
 }
 
 // Returns the width of the longest group name if the groups have a specified order, otherwise 0.
@@ -45,7 +45,7 @@ LONG widthOfGroupNames(const RDFieldObject& header, const RDGroupOptions& option
     LONG widest = widthOfWords(header, options.specifiedOthersName());
     for (const RDValueRange& group : options.specifiedGroups()->ranges)
         widest = std::max(widest, widthOfWords(header, group.name));
-    return std::min(widest, LONG{mostCharacters} * header.getFontColour()->font->averageWidth());
+    return std::min(widest, LONG{maxCharacters} * header.getFontColour()->font->averageWidth());
 }
 
 void weighSummary(const RDGridCell& cell, WORD index) {

@@ -14,7 +14,7 @@ VARNOCK_STORED_CLASS_RECORD(RDCrossTabObject, RDGridObject)
 
 std::unique_ptr<RDCrossTabObject> RDCrossTabObject::create(RDSection& section) {
     const RDReportDefinition* report = section.getReportDefinition();
-    if (!report || report->grids().crossTabs().size() >= mostInReport) return nullptr;
+    if (!report || report->grids().crossTabs().size() >= maxInReport) return nullptr;
     std::unique_ptr<RDCrossTabObject> crossTab(new RDCrossTabObject(section));
     if (crossTab->registerWithReport(true)) return nullptr;
     for (const GridAxis axis : gridAxes) {

@@ -11,7 +11,7 @@ struct SummarySettings;
 class RDCrossTabObject : public RDGridObject {
     VARNOCK_RUNTIME_CLASS(RDCrossTabObject)
 
-    static constexpr std::size_t mostInReport = 255;
+    static constexpr std::size_t maxInReport = 255;
 
     // Creates an empty object for loading.
     RDCrossTabObject() = default;

@@ -15,7 +15,7 @@ namespace {
 constexpr RecordKind startRecord{.tag = 219, .width = LengthWidth::one};
 constexpr WORD endTag = 220;
 // The gap between two columns. A horizontal margin is subtracted from it.
-constexpr LONG usualColumnGap = 16;
+constexpr LONG defaultColumnGap = 16;
 
 bool isKnown(FieldArrangement arrangement) {
     return arrangement == FieldArrangement::belowOneAnother || arrangement == FieldArrangement::sideBySide;
@@ -106,7 +106,7 @@ void RDFieldGrid::setMargins(const SIZE& margins) noexcept {
 }
 
 LONG RDFieldGrid::columnGap() const {
-    return std::max<LONG>(usualColumnGap - horizontalMargin_, 0);
+    return std::max<LONG>(defaultColumnGap - horizontalMargin_, 0);
 }
 
 SIZE RDFieldGrid::getSize() {

@@ -9,12 +9,12 @@ namespace varnock {
 ErrorNumber RDGridObject::assemble(PerAxis<RDGridObjectDefinition::Groups> groups,
                                    std::vector<RDGridObjectDefinition::StoredCell> cells,
                                    const CRuntimeClass& groupClass) {
-    constexpr std::size_t mostEntries = 256;
+    constexpr std::size_t maxEntries = 256;
     for (const GridAxis axis : gridAxes) {
         const auto isSound = [&](const auto& group) {
             return group->isKindOf(groupClass) && group->axis() == axis && group->grid_ == this;
         };
-        if (groups[axis].empty() || groups[axis].size() > mostEntries ||
+        if (groups[axis].empty() || groups[axis].size() > maxEntries ||
             !std::ranges::all_of(groups[axis], isSound)) {
             return setError(errors::invalidRecord);
         }

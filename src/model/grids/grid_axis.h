@@ -43,7 +43,7 @@ constexpr auto& depthOf(GridAxis axis, Size&& size) noexcept {
 // sum before it is stored.
 using GridLength = std::int64_t;
 constexpr LONG keptLength(GridLength length) noexcept {
-    return static_cast<LONG>(std::clamp<GridLength>(length, -longestLength, longestLength));
+    return static_cast<LONG>(std::clamp<GridLength>(length, -maxLength, maxLength));
 }
 
 }  // namespace varnock

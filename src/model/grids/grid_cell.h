@@ -16,7 +16,7 @@ class RDGridObject;
 class RDGridCell : public CZObject {
     VARNOCK_RUNTIME_CLASS(RDGridCell)
 
-    static constexpr LONG usualMargin = 100;
+    static constexpr LONG defaultMargin = 100;
 
     explicit RDGridCell(FieldArrangement arrangement = FieldArrangement::belowOneAnother)
         : objects_(arrangement) {}
@@ -75,7 +75,7 @@ private:
     PerAxis<RDGridGroup*> groups_;
     POINT position_{};
     SIZE size_{};
-    SIZE margins_{usualMargin, usualMargin};
+    SIZE margins_{defaultMargin, defaultMargin};
 };
 
 }  // namespace varnock

@@ -24,7 +24,7 @@ class RDFieldObjectInCrossTab : public GridElement<RDFieldObject> {
     ErrorNumber loadArchive(CArchive& archive) override;
 
 protected:
-    DWORD longestSample() const override { return 12; }
+    DWORD maxSampleLength() const override { return 12; }
     // Deletes the grid, which makes no sense without the field.
     void deleteWithField() override;
 

@@ -14,7 +14,7 @@ VARNOCK_CLASS_RECORD(RDGridGroup, CZObjectWithDependencies)
 namespace {
 
 constexpr LONG totalMessage = 16909;
-constexpr LONG usualHeaderWidth = 1440;
+constexpr LONG defaultHeaderWidth = 1440;
 constexpr WORD totalHeaderKind = 0;
 constexpr WORD headerKind = 1;
 constexpr WORD firstLabelKind = 2;
@@ -114,7 +114,7 @@ void RDGridGroup::resetHeaderSizes() {
     SIZE natural;
     if (header_ && header_->getNaturalSize(natural)) header_->setSize(natural);
     const LogicalFont* font = grid_->getDefaultFont(object_font::fieldHeading);
-    if (totalHeader_ && font) totalHeader_->setSize({usualHeaderWidth, font->height()});
+    if (totalHeader_ && font) totalHeader_->setSize({defaultHeaderWidth, font->height()});
 }
 
 ErrorNumber RDGridGroup::createSummaryLabels() {
@@ -128,7 +128,7 @@ ErrorNumber RDGridGroup::createSummaryLabels() {
         if (ErrorNumber error = makeGridText(*grid_, text, labels.emplace_back())) return error;
         LONG width = keptLength((static_cast<GridLength>(text.view().size()) + 2) * font->averageWidth());
         if (isRow()) {
-            width = std::max(width, usualHeaderWidth);
+            width = std::max(width, defaultHeaderWidth);
         } else if (!cells_.empty()) {
             // Makes the label and the values below it equally wide.
             width = std::max(width, cells_[0]->getObjectAt(i)->getWidth());
@@ -151,7 +151,7 @@ const RDGridCell* RDGridGroup::findMeasuringCell() const {
 
 SIZE RDGridGroup::getCellMargins() const {
     const RDGridCell* cell = findMeasuringCell();
-    return cell ? cell->margins() : SIZE{RDGridCell::usualMargin, RDGridCell::usualMargin};
+    return cell ? cell->margins() : SIZE{RDGridCell::defaultMargin, RDGridCell::defaultMargin};
 }
 
 SIZE RDGridGroup::getCellPaddings() const {

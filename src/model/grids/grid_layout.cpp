@@ -22,7 +22,7 @@ constexpr PerAxis<AxisLines> axisLines{
     {grid_line::betweenColumns, grid_line::betweenRowHeaders, grid_line::betweenColumnHeaderLevels,
      grid_line::columnHeadersTop, grid_line::columnHeadersBottom, grid_line::cellsBottom}};
 
-constexpr LONG usualTotalHeaderWidth = 1440;
+constexpr LONG defaultTotalHeaderWidth = 1440;
 
 // Returns a point: for rows, `along` is y and `across` is x, for columns the opposite.
 POINT gridPoint(GridAxis axis, GridLength along, GridLength across) {
@@ -174,7 +174,7 @@ GridLength GridLayout::measureIndentedRowHeaders() {
         RDGridGroup& row = *rows[i];
         LONG extent = row.getHeaderExtent();
         if (extent == 0 && row.totalHeader_) {
-            if (style_.totalHeaderWidth.rows < 1) style_.totalHeaderWidth.rows = usualTotalHeaderWidth;
+            if (style_.totalHeaderWidth.rows < 1) style_.totalHeaderWidth.rows = defaultTotalHeaderWidth;
             setDepth(GridAxis::rows, *row.totalHeader_, style_.totalHeaderWidth.rows);
             extent = row.getTotalHeaderExtent();
         }

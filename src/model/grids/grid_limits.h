@@ -6,11 +6,11 @@
 
 namespace varnock {
 
-inline constexpr DWORD mostGridLines = 0xFFFF;
+inline constexpr DWORD maxGridLines = 0xFFFF;
 inline constexpr ErrorNumber tooManyLines{31570};
 
 // Records and returns an error that names the limit.
-inline ErrorNumber tooManyGridLines(DWORD most = mostGridLines) {
+inline ErrorNumber tooManyGridLines(DWORD most = maxGridLines) {
     constexpr LONG limitMessage = 31689;
     CString detail;
     loadFormattedMessage(detail, limitMessage, most);

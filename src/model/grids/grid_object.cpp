@@ -159,11 +159,12 @@ void RDGridObject::resetSummaryCellFormats(WORD index, bool asPercentage) {
 }
 
 bool RDGridObject::getShowCellMargins() const {
-    return definition_.cells().empty() || definition_.cells().back()->margins().cy == RDGridCell::usualMargin;
+    return definition_.cells().empty() ||
+           definition_.cells().back()->margins().cy == RDGridCell::defaultMargin;
 }
 
 void RDGridObject::setShowCellMargins(bool show) {
-    const LONG margin = show ? RDGridCell::usualMargin : 0;
+    const LONG margin = show ? RDGridCell::defaultMargin : 0;
     setCellMargins({margin, margin});
 }
 

@@ -23,7 +23,7 @@ constexpr RecordKind bodyRecord{.tag = static_cast<WORD>(ReportObjectRecord::blo
 constexpr WORD endRecord = 178;
 constexpr LONG pictureFieldText = 17074;
 constexpr TextView streamPrefix = u"BLOB";
-constexpr std::uint32_t largestPicture = 1 << 30;
+constexpr std::uint32_t maxPictureSize = 1 << 30;
 constexpr DWORD createMode = CFile::modeCreate | CFile::modeWrite | CFile::shareExclusive;
 constexpr DWORD readMode = CFile::modeRead | CFile::shareExclusive;
 
@@ -105,7 +105,7 @@ ErrorNumber RDBlobFieldObject::loadImageData(CZDoc& document) {
     clearCurrentError();
     const auto stream = document.openBinaryData(blobNumber_, readMode, streamPrefix);
     if (!stream) return currentFailureOfMachine();
-    LengthLimited<CZGlobalMemoryFile> image(largestPicture);
+    LengthLimited<CZGlobalMemoryFile> image(maxPictureSize);
     // Ignores a damaged picture, because the database still has it. Returns other errors, such as too little
     // memory, because a later save would otherwise lose the intact picture.
     if (!CZImploder(stream.get(), &image).explode()) return currentFailureOfMachine();

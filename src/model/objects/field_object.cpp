@@ -134,7 +134,7 @@ bool RDFieldObject::getNaturalSize(SIZE& size) const {
     const auto inBytes = [](DWORD characters) {
         return static_cast<DWORD>((characters + 1) * sizeof(char16_t));
     };
-    const DWORD longest = inBytes(longestSample());
+    const DWORD longest = inBytes(maxSampleLength());
     ValueBox box;
     box.fontColour = &*fontColour_;
     ValueFormatter formatter;

@@ -97,7 +97,7 @@ protected:
     static constexpr RecordKind fieldObjectRecord{.tag = 159};
 
     // Returns the number of characters for which a new object has room.
-    virtual DWORD longestSample() const { return 40; }
+    virtual DWORD maxSampleLength() const { return 40; }
     // Called when the field is deleted: deletes the object and its heading from the report.
     virtual void deleteWithField();
     void fields(RecordFields& record, WORD& ruleCount, const RDReportDefinition* report = nullptr);

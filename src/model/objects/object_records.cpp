@@ -17,7 +17,7 @@ constexpr RecordKind commonRecord{.tag = 158, .width = LengthWidth::four};
 
 // Returns a valid size. Some programs stored it as a negative number.
 LONG soundSize(LONG stored) {
-    return boundedLength(stored < 0 ? -std::max(stored, -longestLength) : stored);
+    return boundedLength(stored < 0 ? -std::max(stored, -maxLength) : stored);
 }
 
 RECT soundInsets(const RECT& stored) {
@@ -206,14 +206,14 @@ ErrorNumber RDReportObject::writePageRecord(TslvStream& stream, std::initializer
 
 ErrorNumber RDReportObject::loadArchive(CArchive& archive) {
     // Limits chains of objects that place each other, which could otherwise form a ring.
-    constexpr int mostAnchors = 4;
+    constexpr int maxAnchors = 4;
     ArchiveFields fields(archive, RDNamedObjectWithProxy::loadArchive(archive));
     fields.version();
     std::unique_ptr<RDContainerRef> container;
     fields.object(container);
     int anchors = 0;
     const RDReportObject* anchor = container ? container->getAnchor() : nullptr;
-    while (anchor && anchor != this && anchors < mostAnchors) {
+    while (anchor && anchor != this && anchors < maxAnchors) {
         ++anchors;
         anchor = anchor->container_ ? anchor->container_->getAnchor() : nullptr;
     }

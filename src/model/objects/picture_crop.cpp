@@ -9,10 +9,10 @@ namespace varnock {
 namespace {
 
 constexpr RecordKind cropRecord{.tag = 9, .width = LengthWidth::one};
-constexpr LONG leastVisible = 180;
+constexpr LONG minVisibleLength = 180;
 
 LONG toLong(std::int64_t value) {
-    return static_cast<LONG>(std::clamp<std::int64_t>(value, -longestLength, longestLength));
+    return static_cast<LONG>(std::clamp<std::int64_t>(value, -maxLength, maxLength));
 }
 
 LONG enlarge(std::int64_t length, LONG scale) {
@@ -27,12 +27,12 @@ LONG reduce(LONG length, LONG scale) {
 // Limits the cuts at two opposite sides, so that a bit of the picture stays visible. Doesn't change negative
 // cuts, which add an empty margin: this doesn't allow more cutting at the other side.
 void clampCuts(LONG& start, LONG& end, LONG natural) {
-    if (natural <= leastVisible) {
+    if (natural <= minVisibleLength) {
         start = std::min(start, LONG{0});
         end = std::min(end, LONG{0});
         return;
     }
-    const LONG room = natural - leastVisible;
+    const LONG room = natural - minVisibleLength;
     start = std::min(start, room);
     end = std::min(end, room - std::max(start, LONG{0}));
 }

@@ -39,7 +39,7 @@ HRESULT readImage(IStream& stream, GlobalBlockPtr& image) {
 
 LONG scaled(LONG length, double factor) {
     const double result = length * factor;
-    return result >= 0 && result <= longestLength ? static_cast<LONG>(result) : length;
+    return result >= 0 && result <= maxLength ? static_cast<LONG>(result) : length;
 }
 
 }  // namespace

@@ -70,11 +70,11 @@ void RDOlapGridSectionHeadingObject::adopt(RDTextObject& label) {
 
 ErrorNumber RDOlapGridSectionHeadingObject::createLabel(const CString& text,
                                                         std::unique_ptr<RDTextObject>& label) {
-    constexpr LONG usualWidth = 1440;
+    constexpr LONG defaultWidth = 1440;
     LogicalFont* font = grid_.getDefaultFont(object_font::text);
     if (!font) return setError(errors::memoryFull);
     label = std::make_unique<RDTextObject>(grid_.getSection(), text, font, 0);
-    label->setSize({usualWidth, font->height()});
+    label->setSize({defaultWidth, font->height()});
     adopt(*label);
     return errors::none;
 }

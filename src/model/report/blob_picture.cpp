@@ -8,7 +8,7 @@ namespace varnock {
 
 namespace {
 
-constexpr int mostParts = 100;
+constexpr int maxParts = 100;
 
 // Whether the block begins like a picture. Nothing is decoded.
 bool isPictureBlob(const GlobalBlock& block) {
@@ -38,7 +38,7 @@ bool isPictureBlob(const GlobalBlock& block) {
 GlobalBlockPtr RDReportDefinition::findPictureInBlob(RDFieldDefinition& field) const {
     if (field.valueType() != ValueType::blob || !database_) return nullptr;
     const std::unique_ptr<BlobReader> reader = database_->openBlob(field);
-    for (int i = 0; reader && i < mostParts; ++i) {
+    for (int i = 0; reader && i < maxParts; ++i) {
         GlobalBlockPtr part;
         if (reader->readNext(part) || !part) break;
         if (isPictureBlob(*part)) return part;

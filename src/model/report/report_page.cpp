@@ -11,7 +11,7 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG usualMargin = 360;
+constexpr LONG defaultMargin = 360;
 
 // Scales the margins of two opposite sides for a new paper extent, keeping their proportion. Returns false if
 // that isn't possible, for example if both are 0.
@@ -107,7 +107,7 @@ bool ReportPage::getPrinterMargins(RECT& margins) const {
     margins = {};
     const bool told = present && present->getMargins(margins);
     for (LONG* side : {&margins.left, &margins.right, &margins.top, &margins.bottom}) {
-        if (!told || *side == 0) *side = usualMargin;
+        if (!told || *side == 0) *side = defaultMargin;
     }
     return told;
 }
@@ -131,18 +131,17 @@ SIZE ReportPage::getPrintableSize() const {
     getMargins(margins);
     const std::int64_t sides = std::int64_t{margins.left} + margins.right;
     const std::int64_t width = (size.cx - sides) * sheetsAcross() + sides;
-    size.cx = static_cast<LONG>(std::clamp<std::int64_t>(width, 0, longestLength));
+    size.cx = static_cast<LONG>(std::clamp<std::int64_t>(width, 0, maxLength));
     return size;
 }
 
 // --- In files
 
-// Whether no margin is longer than `longestLength`.
+// Whether no margin is longer than `maxLength`.
 bool ReportPage::hasSoundMargins() const {
     const LONG sides[] = {margins_.left, margins_.right, margins_.top, margins_.bottom};
-    return std::ranges::all_of(sides, [](LONG side) {
-        return side == marginNotSet || (side >= -longestLength && side <= longestLength);
-    });
+    return std::ranges::all_of(
+        sides, [](LONG side) { return side == marginNotSet || (side >= -maxLength && side <= maxLength); });
 }
 
 void ReportPage::marginFields(RecordFields& record) {

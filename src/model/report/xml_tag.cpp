@@ -29,10 +29,10 @@ void RDXmlAttribute::fields(RecordFields& record) {
     record.packed15(extraWord);
 }
 
-bool RDXmlTag::registerName(ObjectNames& names, TextView usualName,
+bool RDXmlTag::registerName(ObjectNames& names, TextView defaultName,
                             const std::function<CString()>& describe) {
     const bool isNew = name_.empty();
-    if (isNew) name_ = names.settings.descriptive ? names.makeUnique(describe(), true) : CString(usualName);
+    if (isNew) name_ = names.settings.descriptive ? names.makeUnique(describe(), true) : CString(defaultName);
     names.add(name_);
     return isNew;
 }

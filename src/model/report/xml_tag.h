@@ -34,8 +34,8 @@ class RDXmlTag : public CZObject {
     void setName(CString name) { name_ = std::move(name); }
     const std::vector<RDXmlAttribute>& attributes() const noexcept { return attributes_; }
     // Registers the tag's name in the report. Returns true if the tag had no name: it then gets one from
-    // `describe` if the report wants descriptive names, otherwise `usualName`.
-    bool registerName(ObjectNames& names, TextView usualName, const std::function<CString()>& describe);
+    // `describe` if the report wants descriptive names, otherwise `defaultName`.
+    bool registerName(ObjectNames& names, TextView defaultName, const std::function<CString()>& describe);
     // Replaces an attribute with the same name.
     void addAttribute(RDXmlAttribute attribute);
     // -1 when there is none.

@@ -89,7 +89,7 @@ DatabaseOptionSettings::DatabaseOptionSettings()
             .tableNameLike = namePattern(u"TableNameLike"),
             .ownerNameLike = namePattern(u"OwnerNameLike"),
             .countTables = fetchOptions.yesNo(u"CountNTablesToReturn", false),
-            .mostTables = fetchOptions.number(u"NTablesMax", 8000)} {}
+            .maxTables = fetchOptions.number(u"NTablesMax", 8000)} {}
 
 const DatabaseOptionSettings& getDatabaseOptions() {
     return getSettingsHolder().databaseOptions;

@@ -70,7 +70,7 @@ struct DatabaseOptionSettings {
         CString tableNameLike;
         CString ownerNameLike;
         bool countTables;
-        LONG mostTables;
+        LONG maxTables;
     } fetch;
 
     DatabaseOptionSettings();

@@ -86,11 +86,11 @@ void readFont(const CString& font, LOGFONTW& record, COLORREF& colour) {
     if (face.empty()) return;
     record.setFaceName(face);
     constexpr LONG twipsPerPoint = 20;
-    constexpr LONG largestSize = 0x7FFF;
+    constexpr LONG maxFontSize = 0x7FFF;
     const LONG points = newObject.number(font + u"PointSize", 0);
-    if (points > 0) record.lfHeight = std::min(points, largestSize / twipsPerPoint) * twipsPerPoint;
+    if (points > 0) record.lfHeight = std::min(points, maxFontSize / twipsPerPoint) * twipsPerPoint;
     const LONG twips = newObject.number(font + u"TwipSize", record.lfHeight);
-    if (twips > 0) record.lfHeight = std::min(twips, largestSize);
+    if (twips > 0) record.lfHeight = std::min(twips, maxFontSize);
     record.lfWeight = newObject.number(font + u"Weight", record.lfWeight);
     record.lfItalic = newObject.yesNo(font + u"Italic", false);
     record.lfUnderline = newObject.yesNo(font + u"Underline", record.lfUnderline != 0);

@@ -16,9 +16,9 @@ namespace varnock {
 namespace {
 
 // In twips.
-constexpr LONG smallestGap = 120;
-constexpr LONG usualName = 2600;
-constexpr LONG largestGap = 960;
+constexpr LONG minGap = 120;
+constexpr LONG defaultNameWidth = 2600;
+constexpr LONG maxGap = 960;
 constexpr LONG widePage = 17280;
 
 // Whether the object shows left-aligned words, which may be wider than their column.
@@ -52,11 +52,11 @@ const RDReportObject* findInSamePlace(const RDReportObject& object,
 
 // Returns the width that all columns together may have. Leaves room for the indents of hierarchical groups.
 LONG usableWidthOf(const RDReportDefinition& report, const RDSection& details) {
-    constexpr std::int64_t usualDepth = 6;
-    const LONG width = shownWidthOf(details) - smallestGap;
+    constexpr std::int64_t defaultDepth = 6;
+    const LONG width = shownWidthOf(details) - minGap;
     std::int64_t indents = 0;
     for (const RDGroupAreaPair* group : report.groups()) {
-        if (group->isHierarchical()) indents += usualDepth * std::max<LONG>(group->groupIndent, 0);
+        if (group->isHierarchical()) indents += defaultDepth * std::max<LONG>(group->groupIndent, 0);
     }
     return static_cast<LONG>(std::max<std::int64_t>(width - indents, width / 2));
 }
@@ -91,7 +91,7 @@ void ColumnGuidelineBuilder::collect() {
         const bool isReportHeader = code.kind == AreaPairKind::report && code.isHeader;
         if (isReportHeader || !section->verticalRuler()) continue;
         const auto standsAtLeft = [](const auto& object) {
-            return isFixed(*object) && object->getPosition().x < smallestGap;
+            return isFixed(*object) && object->getPosition().x < minGap;
         };
         const bool isAround = code.kind == AreaPairKind::group || code.kind == AreaPairKind::report;
         mustBeginAtLeft_ =
@@ -253,7 +253,7 @@ ColumnGuidelineBuilder::Column* ColumnGuidelineBuilder::findAt(const LayoutEleme
     };
     const auto under = isOfRecords(element) ? std::ranges::find_if(columns_, isMostlyUnder) : columns_.end();
     if (under != columns_.end()) return &*under;
-    const auto next = std::ranges::upper_bound(columns_, rect.left + smallestOffset, {}, leftOf);
+    const auto next = std::ranges::upper_bound(columns_, rect.left + minOffset, {}, leftOf);
     return &*(next == columns_.begin() ? next : std::prev(next));
 }
 
@@ -271,7 +271,7 @@ LONG ColumnGuidelineBuilder::startOf(const LayoutElement& element, const Column&
     for (const LayoutElement* other : column.membersOn(element.guideline)) {
         if (other == &element) break;
         const LONG border = other->object->getBorderRect().right - other->object->getRect().right;
-        width += widthBeside(*other->object) + border + smallestGap;
+        width += widthBeside(*other->object) + border + minGap;
     }
     return width;
 }
@@ -299,7 +299,7 @@ void ColumnGuidelineBuilder::measureMembers() {
             // Subtracts the room that the element gets from further columns over which it extends.
             for (const Column* other = &column + 1; other < behind; ++other)
                 for (std::size_t step = 0; step < needs.size(); ++step)
-                    needs[step] = std::max(needs[step] - other->needs[step] - smallestGap, 0);
+                    needs[step] = std::max(needs[step] - other->needs[step] - minGap, 0);
             const LONG start = startOf(*element, column), least = needs.front();
             // If a total is as wide as its values, its width may already include the room for a label before
             // it (`start`), which an earlier style has added. Doesn't add this room again.
@@ -325,9 +325,9 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
     const auto count = static_cast<std::int64_t>(columns_.size());
     const auto gapBeside = [&](std::size_t needs) { return (usableWidth - widthOfAll(needs)) / count; };
     // Reduces the gap only if there isn't enough room even when long texts wrap.
-    gap_ = static_cast<LONG>(gapBeside(all) >= usualGap
-                                 ? std::min<std::int64_t>(gapBeside(all), largestGap)
-                                 : std::clamp<std::int64_t>(gapBeside(all - 1), smallestGap, usualGap));
+    gap_ = static_cast<LONG>(gapBeside(all) >= defaultGap
+                                 ? std::min<std::int64_t>(gapBeside(all), maxGap)
+                                 : std::clamp<std::int64_t>(gapBeside(all - 1), minGap, defaultGap));
     const std::int64_t room = usableWidth - count * gap_;
     std::size_t met = 0;
     // If there is no room at all, gives all columns the largest widths, so that they extend beyond the page.
@@ -344,7 +344,7 @@ void ColumnGuidelineBuilder::setColumnWidths(LONG usableWidth) {
         for (const Column& column : columns_) width += widthOf(column, most);
         return width <= room;
     };
-    const LONG most = *std::ranges::partition_point(std::views::iota(1, longestLength), areNarrow) - 1;
+    const LONG most = *std::ranges::partition_point(std::views::iota(1, maxLength), areNarrow) - 1;
     for (Column& column : columns_) column.width = widthOf(column, most);
 }
 
@@ -355,17 +355,17 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
     std::int64_t x = alignment == ColumnAlignment::left    ? 0
                      : alignment == ColumnAlignment::right ? free
                                                            : free / 2;
-    if (usableWidth > widePage) x = smallestGap;
+    if (usableWidth > widePage) x = minGap;
     // Doesn't centre columns with a subreport or cross-tab above or below them, because this could move the
     // subreport beyond the page, or the columns away from the cross-tab. Doesn't centre columns that fill the
     // page either: they leave only the gap behind them.
-    const bool areFull = free < gap_ + smallestGap;
+    const bool areFull = free < gap_ + minGap;
     if (alignment == ColumnAlignment::usual && (mustBeginAtLeft_ || areFull)) x = 0;
-    x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : smallestOffset);
+    x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : minOffset);
     for (const LayoutElement* member : columns_.front().members)
         x = std::max<std::int64_t>(x, member->object->withRoomForBorder({}).left);
     for (Column& column : columns_) {
-        column.x = static_cast<LONG>(std::min<std::int64_t>(x, longestLength));
+        column.x = static_cast<LONG>(std::min<std::int64_t>(x, maxLength));
         x += column.width + gap_;
     }
 }
@@ -425,22 +425,22 @@ LONG ColumnGuidelineBuilder::endBefore(const Column* next) const {
 // least its usual width, even if this overlaps a picture or chart.
 LONG ColumnGuidelineBuilder::widthOfLabel(const LayoutElement& element, const Column& column, LONG left,
                                           LONG least) const {
-    const LONG leastRight = left + std::min(element.object->getWidth(), usualName);
+    const LONG leastRight = left + std::min(element.object->getWidth(), defaultNameWidth);
     const Column* const next = findBehind(element, column);
     const bool isLast = next == columns_.data() + columns_.size();
     LONG right = endBefore(next);
     // Keeps labels in the records within the columns. Wider ones would also lengthen the lines below the
     // headings.
-    if (isOfRecords(element)) return std::max(right - left, usualGap);
+    if (isOfRecords(element)) return std::max(right - left, defaultGap);
     // Lets texts extend beyond the last column, up to the edge of the page.
     if (isLast && element.object->isTextObject()) right = shownWidthOf(*element.object->getSection());
     const RECT rect = element.object->getRect();
     for (const auto& other : element.object->getSection()->objects()) {
         const RECT found = other->getRect();
         if (isFixed(*other) && shareLine(rect, found) && found.left > column.x)
-            right = std::min(right, std::max(found.left - usualGap, leastRight));
+            right = std::min(right, std::max(found.left - defaultGap, leastRight));
     }
-    const LONG room = std::max(right - left, usualGap);
+    const LONG room = std::max(right - left, defaultGap);
     if (!element.object->isTextObject()) return room;
     return std::min(std::max(widthOfAllWords(*element.object), least - left), room);
 }
@@ -463,7 +463,7 @@ void ColumnGuidelineBuilder::placeObject(const LayoutElement& element, const Col
     const SectionCode& section = object.getSection()->code();
     const bool isName = isFree && section.kind == AreaPairKind::group && object.isFieldObject();
     const LONG indent = isName && &column == &columns_.front() ? section.groupNumber * indentOfGroup : 0;
-    LONG left = isFirst ? column.x + indent : place[-1]->object->getBorderRect().right + smallestGap;
+    LONG left = isFirst ? column.x + indent : place[-1]->object->getBorderRect().right + minGap;
     LONG right = isLast ? column.x + column.width : left + widthBeside(object);
     if (element.values && (isLast || place[1]->values)) {
         const RECT values = element.values->object->getRect();

@@ -52,7 +52,7 @@ private:
     };
 
     // In twips.
-    static constexpr LONG usualGap = 200, smallestOffset = 60;
+    static constexpr LONG defaultGap = 200, minOffset = 60;
 
     static LONG leftOf(const Column& column) { return column.before.left; }
     static std::size_t countOf(const RDHorizontalGuideline* line);

@@ -15,9 +15,9 @@ namespace {
 
 // In characters.
 constexpr LONG shortWord = 5;
-constexpr LONG usualWord = 10;
-constexpr LONG longestLine = 41;
-constexpr LONG mostInAnyLine = 1000;
+constexpr LONG defaultWordLength = 10;
+constexpr LONG maxLineLength = 41;
+constexpr LONG maxInAnyLine = 1000;
 
 constexpr LONG widthOfCharacter = 100;
 
@@ -40,18 +40,18 @@ LONG characterWidth(const RDFieldObject& object) {
 
 LONG characterCount(const RDFieldDefinition& field) {
     const DWORD unit = field.valueType() == ValueType::string ? sizeof(char16_t) : 1;
-    return static_cast<LONG>(std::min<DWORD>(field.usualLength() / unit, longestLine));
+    return static_cast<LONG>(std::min<DWORD>(field.usualLength() / unit, maxLineLength));
 }
 
 // Returns the length of the field's longest value. The name of a group may be as long as the text fields from
 // which it is computed.
 LONG mostLetters(const RDFieldDefinition& field) {
-    if (isMemoType(field.valueType())) return mostInAnyLine;
+    if (isMemoType(field.valueType())) return maxInAnyLine;
     if (field.getKind() != FieldKind::groupName) {
         const DWORD withEnd = std::max<DWORD>(field.usualLength() / sizeof(char16_t), 1);
-        return static_cast<LONG>(std::min<DWORD>(withEnd - 1, mostInAnyLine));
+        return static_cast<LONG>(std::min<DWORD>(withEnd - 1, maxInAnyLine));
     }
-    LONG most = longestLine;
+    LONG most = maxLineLength;
     for (const RDFieldDefinition* source : field.usedFields()) {
         if (isText(source->valueType())) most = std::max(most, mostLetters(*source));
     }
@@ -66,7 +66,7 @@ ColumnNeeds needsOfCharacters(LONG count, LONG width) {
     const auto upTo = [&](LONG most) { return std::min(count, most) * width; };
     // Assumes that long texts have longer words.
     const LONG some = upTo(shortWord + (count + 3) / 4);
-    return {upTo(shortWord), some, some, upTo(longestLine)};
+    return {upTo(shortWord), some, some, upTo(maxLineLength)};
 }
 
 // Returns the widths for a number, which is printed as marks if it doesn't fit. Considers the designed width,
@@ -100,8 +100,8 @@ ColumnNeeds needsOfValues(const RDReportObject& object) {
     if (!hasBaseline(object) || object.getObjectFormat().rotation != 0) return sameFor(object.getWidth());
     if (object.isTextObject()) {
         const auto length = static_cast<const RDTextObject&>(object).getText().length();
-        ColumnNeeds needs = needsOfCharacters(static_cast<LONG>(std::min<std::int64_t>(length, longestLine)),
-                                              widthOfCharacter);
+        ColumnNeeds needs = needsOfCharacters(
+            static_cast<LONG>(std::min<std::int64_t>(length, maxLineLength)), widthOfCharacter);
         // Also measures the actual words, because bold letters need more room than `widthOfCharacter`.
         increaseTo(needs, needsOfWords(object));
         return needs;
@@ -118,8 +118,8 @@ ColumnNeeds needsOfValues(const RDReportObject& object) {
 }
 
 ColumnNeeds needsOfWords(const RDReportObject& object) {
-    const LONG whole = std::min(widthOfAllWords(object), longestLine * widthOfCharacter);
-    const LONG some = std::min(whole, usualWord * widthOfCharacter);
+    const LONG whole = std::min(widthOfAllWords(object), maxLineLength * widthOfCharacter);
+    const LONG some = std::min(whole, defaultWordLength * widthOfCharacter);
     return {some, some, some, whole};
 }
 

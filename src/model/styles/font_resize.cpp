@@ -36,7 +36,7 @@ LONG lineOf(const LogicalFont& font) {
 // Scales the length with the size of the font. Leaves it unchanged if the old font has no size.
 LONG inProportion(LONG length, LONG now, LONG before) {
     if (before <= 0) return length;
-    return static_cast<LONG>(std::min<std::int64_t>(std::int64_t{length} * now / before, longestLength));
+    return static_cast<LONG>(std::min<std::int64_t>(std::int64_t{length} * now / before, maxLength));
 }
 
 // Whether the object may have several lines, which may wrap differently in another font.

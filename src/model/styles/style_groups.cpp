@@ -104,12 +104,12 @@ const RDFieldObject* columnOf(const RDReportDefinition& report, const RDFieldDef
 // column, or if it begins further right than the name of an inner group, indents the name from the first
 // column, by the group's level.
 LONG leftOfGroupName(const RDReportDefinition& report, const RDGroupAreaPair& group) {
-    LONG first = longestLength;
+    LONG first = maxLength;
     for (const auto& details : report.getDetailArea()->headerArea().sections())
         for (const auto& object : details->objects())
             if (!object->isDrawingObject()) first = std::min(first, object->getPosition().x);
-    if (first == longestLength) first = 0;
-    LONG left = longestLength;  // the left edge for the name of the next inner group
+    if (first == maxLength) first = 0;
+    LONG left = maxLength;  // the left edge for the name of the next inner group
     for (LONG number = report.getGroupCount() - 1; number >= group.code().groupNumber; --number) {
         const RDFieldObject* const column =
             columnOf(report, report.getGroupAreaPair(number)->groupOptions().conditionField());
@@ -150,13 +150,13 @@ LONG rightInColumn(const RDReportDefinition& report, const RDReportObject& objec
 // Returns the line for the group's name: that of the totals or, if another object is there, a separate line
 // above. The first line stays empty.
 RDHorizontalGuideline& lineForName(RDSection& section, const RDFieldObject* name, LONG x) {
-    constexpr LONG shortName = 1000, usualName = 2600;
+    constexpr LONG shortName = 1000, defaultNameWidth = 2600;
     const RDReportDefinition& report = *section.getReportDefinition();
     RDGuideline* const own = name ? name->getBaselineGuideline() : nullptr;
     const auto isFree = [&](const RDHorizontalGuideline& line) {
         return std::ranges::none_of(attachedObjects(line), [&](const RDReportObject* object) {
             const LONG end = x + (&line == own             ? std::min(name->getWidth(), shortName)
-                                  : object->isTextObject() ? usualName
+                                  : object->isTextObject() ? defaultNameWidth
                                                            : shortName);
             return object != name && object->getPosition().x < end && x < rightInColumn(report, *object);
         });

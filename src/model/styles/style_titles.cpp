@@ -22,7 +22,7 @@ namespace {
 using namespace style_colour;
 
 constexpr LONG grandTotalLabel = 16946;
-constexpr DWORD titleSize = 320, leastTitleSize = 160;
+constexpr DWORD titleSize = 320, minTitleSize = 160;
 
 struct HeadingLook {
     QVLineStyle box = QVLineStyle::none;
@@ -127,8 +127,7 @@ void fitToTitle(RDReportDefinition& report, RDFieldObject& object, const CString
     font.size = titleSize;
     applyFontAndColour(object, font);
     fitToWords(report, object, title);
-    while (object.getBorderRect().width() > shownWidthOf(*object.getSection()) &&
-           font.size > leastTitleSize) {
+    while (object.getBorderRect().width() > shownWidthOf(*object.getSection()) && font.size > minTitleSize) {
         font.size -= FontStyle::twipsPerPoint;
         applyFontAndColour(object, font);
         fitToWords(report, object, title);

@@ -12,12 +12,12 @@ namespace varnock {
 namespace {
 
 constexpr LONG twipsPerPoint = 20;
-constexpr LONG smallestSize = 20;
-constexpr LONG largestSize = 32760;
+constexpr LONG minFontSize = 20;
+constexpr LONG maxFontSize = 32760;
 constexpr DWORD bold = 700;
 
 void setSize(FontDescription& font, std::int64_t twips) {
-    font.size = static_cast<DWORD>(std::clamp<std::int64_t>(twips, smallestSize, largestSize));
+    font.size = static_cast<DWORD>(std::clamp<std::int64_t>(twips, minFontSize, maxFontSize));
 }
 
 void setEffect(FontDescription& font, DWORD effect, bool on) {
@@ -52,7 +52,7 @@ void applyHeading(FontDescription& font, LONG level, LONG base) {
 
 void applyElement(HtmlStyle& style, TextView name, LONG baseSize) {
     constexpr LONG step = 2 * twipsPerPoint;
-    constexpr DWORD smallestToShrink = 7 * twipsPerPoint;
+    constexpr DWORD minShrinkableSize = 7 * twipsPerPoint;
     FontDescription& font = style.font;
     if (name.size() == 2 && name[0] == u'h' && name[1] >= u'1' && name[1] <= u'6') {
         applyHeading(font, name[1] - u'0', baseSize);
@@ -61,7 +61,7 @@ void applyElement(HtmlStyle& style, TextView name, LONG baseSize) {
     } else if (name == u"big") {
         setSize(font, std::int64_t{font.size} + step);
     } else if (name == u"small") {
-        if (font.size > smallestToShrink) setSize(font, std::int64_t{font.size} - step);
+        if (font.size > minShrinkableSize) setSize(font, std::int64_t{font.size} - step);
     } else if (name == u"b" || name == u"strong") {
         font.weight = bold;
     } else if (name == u"i" || name == u"em") {
@@ -152,7 +152,7 @@ void applyFontSize(HtmlStyle& style, TextView value, LONG baseSize) {
     for (const auto& [unit, twips] : units) {
         if (isValid && isSameHtmlWord(trimmed(value.substr(length)), unit))
             return setSize(style.font, static_cast<std::int64_t>(
-                                           std::min<double>(number * twips, largestSize * twipsPerPoint)));
+                                           std::min<double>(number * twips, maxFontSize * twipsPerPoint)));
     }
 }
 

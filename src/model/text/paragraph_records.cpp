@@ -65,10 +65,10 @@ ErrorNumber RDParagraphElement::read(TslvStream& stream, RDReportDefinition& rep
 
 // Scales the font of a text from an old file to `multiplyFontSize` percent if the settings ask for it.
 void RDParagraphElement::scaleFont(RDReportDefinition& report) {
-    constexpr double largestSize = 32760;
+    constexpr double maxFontSize = 32760;
     if (!report.use70TextCompatibility || !font()) return;
     FontStyle style = font()->style();
-    style.size = static_cast<LONG>(std::clamp(report.multiplyFontSize * 0.01 * style.size, 1.0, largestSize));
+    style.size = static_cast<LONG>(std::clamp(report.multiplyFontSize * 0.01 * style.size, 1.0, maxFontSize));
     LogicalFont* scaled =
         report.getFontCache()->getFont(font()->getFaceName(), font()->getFamily(), font()->getPitch(), style);
     if (scaled) setFont(scaled);

@@ -15,9 +15,9 @@ namespace varnock {
 
 namespace {
 
-constexpr LONG usualHalfPoints = 24;
+constexpr LONG defaultHalfPoints = 24;
 constexpr LONG twipsPerHalfPoint = 10;
-constexpr TextView usualFace = u"Arial";
+constexpr TextView defaultFace = u"Arial";
 
 struct FontEntry {
     CString face;
@@ -286,7 +286,7 @@ private:
         fontNumber_ = number;
         if (!isInText()) return;
         const auto found = fonts_.find(number);
-        state_.style.looks.font.faceName = found != fonts_.end() ? found->second.face : CString(usualFace);
+        state_.style.looks.font.faceName = found != fonts_.end() ? found->second.face : CString(defaultFace);
         state_.fontCodePage = found != fonts_.end() ? found->second.codePage : CodePage{0};
     }
     void setCharSet(LONG value) { fontCodePage_ = codePageOfCharSet(value); }
@@ -301,7 +301,7 @@ private:
     void setFaceOfOpenGroups() {
         const FontEntry& font = fonts_[defaultFont_];
         for (State& state : outer_) {
-            state.style.looks.font.faceName = font.face.empty() ? CString(usualFace) : font.face;
+            state.style.looks.font.faceName = font.face.empty() ? CString(defaultFace) : font.face;
             state.fontCodePage = font.codePage;
         }
     }
@@ -315,10 +315,10 @@ private:
         state_.style.isDeleted = false;
         FontDescription& font = state_.style.looks.font;
         font.mask = fontGroup::all;
-        font.size = usualHalfPoints * twipsPerHalfPoint;
+        font.size = defaultHalfPoints * twipsPerHalfPoint;
         font.weight = normalWeight;
         setFont(defaultFont_);
-        if (font.faceName.empty()) font.faceName = usualFace;
+        if (font.faceName.empty()) font.faceName = defaultFace;
     }
     void setHalfPoints(LONG value) {
         constexpr LONG largest = 3276;
@@ -420,7 +420,7 @@ const Reader::ControlWord* Reader::findWord(TextView word) {
         {u"fi", &R::setFirstLineIndent},
         {u"fonttbl", &R::beginFonts},
         {u"footnote", &R::beginAside, aside(RichTextBuilder::Aside::note), true},
-        {u"fs", &R::setHalfPoints, usualHalfPoints},
+        {u"fs", &R::setHalfPoints, defaultHalfPoints},
         {u"green", &R::setGreen},
         {u"i", &R::setItalic, 1},
         {u"ldblquote", &R::addSymbol, 0x201C, true},

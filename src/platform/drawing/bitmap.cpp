@@ -130,8 +130,8 @@ bool Bitmap::writePng(const char* path) const {
 }
 
 LONG pixelsInPrint(LONG pixels, double inches) {
-    constexpr double mostToInch = 300;
-    const double together = std::round(pixels / (mostToInch * std::abs(inches)));
+    constexpr double maxDotsPerInch = 300;
+    const double together = std::round(pixels / (maxDotsPerInch * std::abs(inches)));
     return together > 1 ? std::max(static_cast<LONG>(pixels / together), LONG{1}) : pixels;
 }
 

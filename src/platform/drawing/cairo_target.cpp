@@ -186,8 +186,8 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
         cairo_set_font_matrix(context_, &matrix);
         cairo_set_font_face(context_, own.face->outlines(own.embolden));
         const auto count = static_cast<int>(end - first);
-        constexpr double largestImage = 500;
-        if (std::max<double>(font.em, width) > largestImage) {
+        constexpr double maxImageSize = 500;
+        if (std::max<double>(font.em, width) > maxImageSize) {
             // Draws very large glyphs as outlines, because their images would fill the memory, or fail and
             // end the drawing.
             cairo_new_path(context_);

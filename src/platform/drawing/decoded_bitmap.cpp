@@ -17,7 +17,7 @@ LONG pixelsPerMetre(double perInch) {
 }
 
 PictureFailure failureOfSize(std::int64_t width, std::int64_t height, int bitCount) {
-    const std::int64_t most = bitCount == 1 ? Bitmap::maximumPixels : mostPixels;
+    const std::int64_t most = bitCount == 1 ? Bitmap::maximumPixels : maxPixels;
     if (width < 1 || height < 1) return PictureFailure::damaged;
     if (width > Bitmap::maximumExtent || height > Bitmap::maximumExtent || width * height > most) {
         return PictureFailure::tooLarge;

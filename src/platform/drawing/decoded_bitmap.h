@@ -6,7 +6,7 @@
 
 namespace varnock {
 
-constexpr std::int64_t mostPixels = std::int64_t{1} << 27;
+constexpr std::int64_t maxPixels = std::int64_t{1} << 27;
 
 inline DecodedPicture failedPicture(PictureFailure failure) {
     return {.failure = failure};

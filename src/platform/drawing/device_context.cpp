@@ -249,9 +249,9 @@ void DeviceContext::intersectClip(const RECT& rectangle) {
 
 void DeviceContext::excludeClip(const RECT& rectangle) {
     // Ignores exclusions once the region has this many parts, because each exclusion cuts it into more.
-    constexpr std::size_t mostParts = 4096;
+    constexpr std::size_t maxParts = 4096;
     constexpr LONG far = 1 << 28;
-    if (state_.clip.region && state_.clip.region->rectangles().size() > mostParts) return;
+    if (state_.clip.region && state_.clip.region->rectangles().size() > maxParts) return;
     if (!state_.clip.region) state_.clip.region = Region(RECT{-far, -far, far, far});
     state_.clip.region->subtract(Region(normalized(toDevice(rectangle))));
     clipChanged_ = true;

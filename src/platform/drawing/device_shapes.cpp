@@ -286,8 +286,8 @@ void DeviceContext::drawPath(bool fill, bool stroke) {
 void DeviceContext::clipToPath() {
     collecting_ = false;
     Path path = std::exchange(path_, {});
-    constexpr std::size_t mostShapes = 32;  // limited, because each shape slows down all drawing
-    if (state_.clip.shapes.size() == mostShapes) return;
+    constexpr std::size_t maxShapes = 32;  // limited, because each shape slows down all drawing
+    if (state_.clip.shapes.size() == maxShapes) return;
     state_.clip.shapes.push_back(std::make_shared<Clip::Shape>(std::move(path), state_.fillMode));
     clipChanged_ = true;
 }
@@ -299,8 +299,8 @@ bool DeviceContext::stretchPacked(const RECT& target, std::span<const BYTE> pack
 }
 
 bool DeviceContext::stretchPicture(const RECT& target, const GlobalBlockPtr& packed, JpegSourcePtr jpeg) {
-    constexpr std::size_t mostKept = 6;
-    constexpr std::int64_t mostPixelsKept = 1 << 22;
+    constexpr std::size_t maxCachedShapes = 6;
+    constexpr std::int64_t maxCachedPixels = 1 << 22;
     if (isInformationOnly()) return stretchPacked(target, packed->bytes());
     const auto kept = std::ranges::find_if(unpacked_, [&](const auto& one) { return one.first == packed; });
     const BitmapPtr bitmap = kept != unpacked_.end() ? kept->second : Bitmap::ofPacked(packed);
@@ -308,8 +308,8 @@ bool DeviceContext::stretchPicture(const RECT& target, const GlobalBlockPtr& pac
     bitmap->setJpeg(std::move(jpeg));
     if (kept != unpacked_.end()) {
         std::rotate(unpacked_.begin(), kept, kept + 1);
-    } else if (std::int64_t{bitmap->width()} * bitmap->height() <= mostPixelsKept) {
-        if (unpacked_.size() == mostKept) unpacked_.pop_back();
+    } else if (std::int64_t{bitmap->width()} * bitmap->height() <= maxCachedPixels) {
+        if (unpacked_.size() == maxCachedShapes) unpacked_.pop_back();
         unpacked_.emplace(unpacked_.begin(), packed, bitmap);
     }
     return stretchBitmap(target, *bitmap, {0, 0, bitmap->width(), bitmap->height()});

@@ -11,10 +11,10 @@ namespace varnock {
 namespace {
 
 // Longer than any line on a device; twice as much still fits in a LONG.
-constexpr std::int64_t longestLine = 1 << 29;
+constexpr std::int64_t maxLineLength = 1 << 29;
 
 LONG bounded(std::int64_t width) {
-    return static_cast<LONG>(std::clamp(width, -longestLine, longestLine));
+    return static_cast<LONG>(std::clamp(width, -maxLineLength, maxLineLength));
 }
 
 std::vector<GlyphRun> shapeWholeLine(const ScaledFont& font, TextView text, bool rightToLeft) {
@@ -120,7 +120,7 @@ bool DeviceContext::textOut(POINT start, DWORD options, const RECT* box, TextVie
     if (!advances.empty()) {
         std::vector<LONG> widths(text.size());
         const double scale = toDevice_.widthScale();
-        const double widest = static_cast<double>(longestLine) / std::max<std::size_t>(text.size(), 1);
+        const double widest = static_cast<double>(maxLineLength) / std::max<std::size_t>(text.size(), 1);
         for (std::size_t i = 0; i < std::min(text.size(), advances.size()); ++i) {
             widths[i] = static_cast<LONG>(std::lround(std::clamp(advances[i] * scale, -widest, widest)));
         }

@@ -190,8 +190,8 @@ DecodedPicture decodeJpeg(std::span<const BYTE> bytes, SIZE enough) {
     // Limits the passes over the picture: a small file can demand so many that decoding takes forever.
     errors.progress = {};
     errors.progress.progress_monitor = [](j_common_ptr info) {
-        constexpr int mostPasses = 100;
-        if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > mostPasses)
+        constexpr int maxPasses = 100;
+        if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > maxPasses)
             info->err->error_exit(info);
     };
     picture.progress = &errors.progress;

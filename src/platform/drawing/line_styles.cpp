@@ -43,9 +43,9 @@ void setDashes(StrokeStyle& style, const Pen& pen, const Path& path, double scre
             pen.width > screenPixel ? pattern.thick[i] * pen.width : pattern.thin[i] * screenPixel;
     }
     // A line that runs far beyond every page is drawn solid: cutting it into dashes would take for ever.
-    constexpr double mostDashes = 100'000;
+    constexpr double maxDashes = 100'000;
     const double period = std::accumulate(style.dashes.begin(), style.dashes.end(), 0.0);
-    if (period > 0 && lengthOf(path) / period <= mostDashes) style.dashCount = pattern.count;
+    if (period > 0 && lengthOf(path) / period <= maxDashes) style.dashCount = pattern.count;
 }
 
 }  // namespace

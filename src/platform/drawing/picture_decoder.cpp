@@ -64,7 +64,7 @@ DecodedPicture decodeBitmapFile(std::span<const BYTE> bytes) {
     const std::span<const BYTE> packed = bytes.subspan(fileHeader);
     const std::optional<PackedBitmapLayout> layout = readPackedBitmap(packed);
     if (!layout) return failedPicture(PictureFailure::damaged);
-    if (std::int64_t{layout->width} * layout->height > mostPixels)
+    if (std::int64_t{layout->width} * layout->height > maxPixels)
         return failedPicture(PictureFailure::tooLarge);
     // The file may leave a gap before the pixels; a packed bitmap has none.
     const bool hasGap = bits > fileHeader + layout->bitsOffset && bits < bytes.size();

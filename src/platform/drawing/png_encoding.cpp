@@ -16,7 +16,7 @@ namespace {
 // packed much faster and become smaller.
 class ColourTable {
 public:
-    static constexpr std::size_t mostColours = 256;
+    static constexpr std::size_t maxColours = 256;
 
     static std::optional<ColourTable> of(const Bitmap& bitmap) {
         ColourTable table;
@@ -55,7 +55,7 @@ private:
     bool add(DWORD pixel) {
         Place& place = places_[placeOf(pixel)];
         if (place.colour != 0) return true;
-        if (count_ == mostColours) return false;
+        if (count_ == maxColours) return false;
         place = {pixel | isTaken, static_cast<BYTE>(count_)};
         colours_[count_++] = {static_cast<BYTE>(pixel >> 16), static_cast<BYTE>(pixel >> 8),
                               static_cast<BYTE>(pixel)};
@@ -63,7 +63,7 @@ private:
     }
 
     std::array<Place, 1024> places_{};
-    std::array<png_color, mostColours> colours_{};
+    std::array<png_color, maxColours> colours_{};
     std::size_t count_ = 0;
 };
 

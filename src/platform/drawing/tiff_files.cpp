@@ -90,7 +90,7 @@ DecodedPicture readTiff(std::span<const BYTE> bytes, bool& isMemoryShort) {
     if (!options) throw std::bad_alloc();
     TIFFOpenOptionsSetErrorHandlerExtR(options.get(), noteShortage, &isMemoryShort);
     TIFFOpenOptionsSetWarningHandlerExtR(options.get(), noteShortage, &isMemoryShort);
-    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), mostPixels * 4);
+    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), maxPixels * 4);
     TiffSource source{bytes};
     const std::unique_ptr<TIFF, void (*)(TIFF*)> file(
         TIFFClientOpenExt("picture", "rm", &source, TiffSource::read, TiffSource::write, TiffSource::seek,

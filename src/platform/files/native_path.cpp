@@ -45,10 +45,10 @@ std::string behindLinks(const std::string& path) {
     const std::filesystem::path real = std::filesystem::canonical(path, error);
     if (!error) return real.string();
     std::filesystem::path place = path;
-    constexpr int longestChain = 40;
+    constexpr int maxChainLength = 40;
     for (int links = 0; std::filesystem::is_symlink(place, error); ++links) {
         const std::filesystem::path next = std::filesystem::read_symlink(place, error);
-        if (error || links == longestChain) return path;
+        if (error || links == maxChainLength) return path;
         place = place.parent_path() / next;
     }
     return place.string();

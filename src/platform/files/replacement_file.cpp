@@ -62,8 +62,8 @@ int ownDescriptorAt(const std::string& path) {
     if (!fs::is_symlink(path, error)) return -1;
     const fs::path descriptors = fs::canonical("/proc/self/fd", error);
     fs::path place = fs::absolute(path, error);
-    constexpr int longestChain = 40;
-    for (int links = 0; !error && links < longestChain; ++links) {
+    constexpr int maxChainLength = 40;
+    for (int links = 0; !error && links < maxChainLength; ++links) {
         const fs::path folder = fs::canonical(place.parent_path(), error);
         if (!error && folder == descriptors) return std::atoi(place.filename().c_str());
         place = folder / fs::read_symlink(place, error);

@@ -115,7 +115,8 @@ public:
             if (wanted != substitute.wanted) continue;
             for (const TextView family : substitute.instead) {
                 if (Choice choice = best(family, font, damaged)) {
-                    choice.digits = font.lfWeight >= leastBold ? substitute.boldDigits : substitute.digits;
+                    choice.digits =
+                        font.lfWeight >= minBoldWeight ? substitute.boldDigits : substitute.digits;
                     return choice;
                 }
             }
@@ -301,7 +302,7 @@ FontMatch FontCatalogue::match(const LOGFONTW& font) {
     match.family = choice.family;
     const InstalledFont* const entry = choice.entry;
     const LONG weight = font.lfWeight ? font.lfWeight : normalWeight;
-    match.embolden = weight >= leastBold && entry->weight < leastBold;
+    match.embolden = weight >= minBoldWeight && entry->weight < minBoldWeight;
     match.weight = match.embolden ? boldWeight : entry->weight;
     match.slant = font.lfItalic && !entry->italic;
     const double digit = static_cast<double>(face->plainGlyph(u'0').advance) / face->metrics().unitsPerEm;

@@ -17,7 +17,7 @@ struct _cairo_font_face;
 
 namespace varnock {
 
-constexpr LONG leastBold = 600;  // the lowest weight that is bold
+constexpr LONG minBoldWeight = 600;  // the lowest weight that is bold
 
 // One font of a font file. Faces are kept for the life of the process, so plain pointers to them are safe.
 class FontFace {

@@ -11,7 +11,7 @@ namespace {
 // Replaces a height of 0: 12 points on the screen.
 constexpr LONG defaultHeight = -16;
 // Limits the height and width of fonts, in device units. The letters on pages are smaller.
-constexpr LONG largestSize = 1 << 15;
+constexpr LONG maxFontSize = 1 << 15;
 constexpr LONG farthest = 1 << 30;
 
 std::int64_t scaleFor(LONG em, double stretch, LONG unitsPerEm) {
@@ -24,7 +24,7 @@ std::int64_t scaleFor(LONG em, double stretch, LONG unitsPerEm) {
 ScaledFont ScaledFont::withFace(const FontFace& other) const {
     ScaledFont result = *this;
     result.face = &other;
-    result.embolden = (embolden || face->weight() >= leastBold) && other.weight() < leastBold;
+    result.embolden = (embolden || face->weight() >= minBoldWeight) && other.weight() < minBoldWeight;
     result.stretch = stretch / std::exchange(result.digitFit, 1);
     result.scale = scaleFor(em, result.stretch, other.metrics().unitsPerEm);
     return result;
@@ -35,7 +35,7 @@ ScaledFont scaleFont(const LOGFONTW& font, const FontMatch& match, double widthS
     ScaledFont result;
     result.face = match.face;
     const LONG logical = std::clamp(font.lfHeight ? font.lfHeight : defaultHeight, -farthest, farthest);
-    const double height = std::min<double>(std::abs(logical * heightScale), largestSize);
+    const double height = std::min<double>(std::abs(logical * heightScale), maxFontSize);
     const double em = logical < 0 ? height : height * m.unitsPerEm / std::max<LONG>(m.ascent + m.descent, 1);
     result.em = std::max<LONG>(static_cast<LONG>(std::lround(em)), 1);
     result.stretch = result.digitFit = match.stretch;
@@ -43,7 +43,7 @@ ScaledFont scaleFont(const LOGFONTW& font, const FontMatch& match, double widthS
         const double natural = static_cast<double>(m.averageWidth) * result.em / m.unitsPerEm;
         result.digitFit = 1;
         result.stretch = std::clamp(std::abs(font.lfWidth * widthScale) / natural, 0.01,
-                                    std::max(1.0, static_cast<double>(largestSize) / result.em));
+                                    std::max(1.0, static_cast<double>(maxFontSize) / result.em));
     }
     result.scale = scaleFor(result.em, result.stretch, m.unitsPerEm);
     result.escapement = font.lfEscapement;

@@ -212,9 +212,9 @@ GlyphRun shapeText(const ScaledFont& font, TextView paragraph, const TextItem& i
         const std::size_t start = next;
         // Begins a new `Stretch` after more accents than anybody can read. Otherwise shaping would take very
         // long, because for each accent of a letter the shaper looks back over all others.
-        constexpr std::size_t longestLetter = 100;
+        constexpr std::size_t maxLetterLength = 100;
         const bool isCutOff = staysWithFormer(characterAt(paragraph, next));
-        for (std::size_t after = next; after < itemEnd && after - start < longestLetter &&
+        for (std::size_t after = next; after < itemEnd && after - start < maxLetterLength &&
                                        staysWithFormer(characterAt(paragraph, after));)
             next = after;
         next = std::min(next, itemEnd);

@@ -13,7 +13,7 @@ namespace varnock {
 
 namespace {
 
-constexpr std::size_t longestDate = 256;
+constexpr std::size_t maxDateLength = 256;
 constexpr int lastYearOfThisCentury = 49;
 // The first character of the scripts that write words without blanks between them.
 constexpr char16_t firstIdeograph = 0x2E80;
@@ -268,7 +268,7 @@ private:
 
 std::optional<DateFields> DateTexts::parseFields(TextView text, WantedMoment wanted) const {
     text = trimmed(text);
-    if (text.empty() || text.size() > longestDate) return std::nullopt;
+    if (text.empty() || text.size() > maxDateLength) return std::nullopt;
     const std::optional<DateFields> fields = DateParser(*this, text, wanted).run();
     return fields || wanted == WantedMoment::any ? fields : parseFields(text);
 }

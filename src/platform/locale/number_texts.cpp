@@ -33,10 +33,10 @@ CString NumberTexts::plainText(const DigitRun& number) const {
 }
 
 CString NumberTexts::shortText(const DigitRun& number) const {
-    constexpr int longestWhole = 15;
-    constexpr int smallestExponent = -4;
+    constexpr int maxIntegerDigits = 15;
+    constexpr int minExponent = -4;
     const int exponent = number.count + number.exponent - 1;
-    if (!number.count || (exponent < longestWhole && exponent >= smallestExponent)) return plainText(number);
+    if (!number.count || (exponent < maxIntegerDigits && exponent >= minExponent)) return plainText(number);
     DigitRun mantissa = number;
     mantissa.exponent = 1 - number.count;
     CString text = plainText(mantissa);

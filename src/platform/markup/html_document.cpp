@@ -125,7 +125,7 @@ private:
     }
 
     void skipAttributes() {
-        constexpr int mostEnds = 1'000;
+        constexpr int maxEndTags = 1'000;
         int ends = 0;  // number of attribute names and values so far
         char quote = 0;
         char before = 0;
@@ -147,7 +147,7 @@ private:
                 ++ends;
             }
         }
-        hasEndlessTag_ = ends > mostEnds;
+        hasEndlessTag_ = ends > maxEndTags;
     }
 
     std::string_view text_;
@@ -205,9 +205,9 @@ private:
     }
     // Allocates or resizes a block. Its exceptions pass through the parser, which can't be used after that.
     static void* TIDY_CALL reallocate(TidyAllocator* self, void* block, std::size_t size) {
-        constexpr std::uintptr_t mostStack = 1 << 20;
+        constexpr std::uintptr_t maxStackBytes = 1 << 20;
         auto& memory = *static_cast<ParserMemory*>(self);
-        if (stackPlace() + mostStack < memory.stackStart_ || !hasStackRoom() || memory.blocksLeft_-- == 0)
+        if (stackPlace() + maxStackBytes < memory.stackStart_ || !hasStackRoom() || memory.blocksLeft_-- == 0)
             throw TooMuch();
         Link& first = memory.first_;
         Link* old = block ? static_cast<Link*>(block) - 1 : nullptr;

@@ -12,20 +12,20 @@ namespace varnock {
 
 namespace {
 
-// Sizes of kept blocks are powers of two. At most `mostKeptBytes` are kept for each size.
-constexpr std::size_t smallestSize = 16 << 10;
+// Sizes of kept blocks are powers of two. At most `maxKeptBytes` are kept for each size.
+constexpr std::size_t minBlockSize = 16 << 10;
 #ifdef VARNOCK_SANITIZED  // lets the sanitizer detect access beyond a block's end or after its release
-constexpr std::size_t largestSize = 0;
+constexpr std::size_t maxBlockSize = 0;
 #else
-constexpr std::size_t largestSize = 1 << 20;
+constexpr std::size_t maxBlockSize = 1 << 20;
 #endif
-constexpr std::size_t mostKeptBytes = 2 << 20;
+constexpr std::size_t maxKeptBytes = 2 << 20;
 
 // Uses no lock, because a lock held by another thread would stay locked in a child of `fork`.
-constinit std::atomic<void*> keptBlocks[2 * mostKeptBytes / smallestSize];
+constinit std::atomic<void*> keptBlocks[2 * maxKeptBytes / minBlockSize];
 
 constexpr std::size_t roundedSize(std::size_t size) noexcept {
-    return size < smallestSize || size > largestSize ? size : std::bit_ceil(size);
+    return size < minBlockSize || size > maxBlockSize ? size : std::bit_ceil(size);
 }
 
 // Pages of this size spare the processor many lookups in the kernel's page tables for a large block.
@@ -44,8 +44,8 @@ void* newBlock(std::size_t size) {
 // Returns the entries of `keptBlocks` for this size: half as many as for the next smaller one, and none if
 // blocks of this size aren't kept.
 std::span<std::atomic<void*>> placesFor(std::size_t roundedSize) noexcept {
-    if (roundedSize < smallestSize || roundedSize > largestSize) return {};
-    const std::size_t count = mostKeptBytes / roundedSize;
+    if (roundedSize < minBlockSize || roundedSize > maxBlockSize) return {};
+    const std::size_t count = maxKeptBytes / roundedSize;
     return std::span(keptBlocks).subspan(std::size(keptBlocks) - 2 * count, count);
 }
 

@@ -23,8 +23,8 @@ constexpr BYTE wordLength = 0xFF;
 constexpr WORD wideTextMark = 0xFFFE;
 constexpr WORD doubleWordLength = 0xFFFF;
 
-constexpr DWORD longestClassName = 255;
-constexpr std::uint32_t smallestBuffer = 128;
+constexpr DWORD maxClassNameLength = 255;
+constexpr std::uint32_t minBufferSize = 128;
 // Memory for texts up to this length is allocated at once. For longer ones, it grows as their characters are
 // read, because the length in a damaged file may be wrong.
 constexpr DWORD trustedLength = 0x8000;
@@ -59,7 +59,7 @@ Text readCharacters(DWORD length, Read&& read) {
 }  // namespace
 
 CArchive::CArchive(CFile& file, Mode mode, std::uint32_t bufferSize)
-    : file_(file), mode_(mode), buffer_(std::max(bufferSize, smallestBuffer)) {}
+    : file_(file), mode_(mode), buffer_(std::max(bufferSize, minBufferSize)) {}
 
 CArchive::~CArchive() {
     if (closed_) return;
@@ -184,8 +184,8 @@ void CArchive::writeCount(DWORD count) {
 const CRuntimeClass& CArchive::readNewClass() {
     const auto schema = readValue<WORD>();
     const auto length = readValue<WORD>();
-    if (length > longestClassName) throw CArchiveException(Cause::badClass);
-    char name[longestClassName];
+    if (length > maxClassNameLength) throw CArchiveException(Cause::badClass);
+    char name[maxClassNameLength];
     read(name, length);
     const CRuntimeClass* record = CRuntimeClass::find({name, length});
     if (!record) throw CArchiveException(Cause::badClass);

@@ -198,7 +198,7 @@ bool EmbeddedFace::writeOutlines(File& file, Syntax& descriptor) {
 }
 
 Syntax EmbeddedFace::characterMap() const {
-    constexpr std::size_t mostInList = 100;
+    constexpr std::size_t maxInList = 100;
     Syntax map;
     map << "/CIDInit/ProcSet findresource begin 12 dict begin begincmap\n"
            "/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n"
@@ -206,7 +206,7 @@ Syntax EmbeddedFace::characterMap() const {
            "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n";
     auto next = texts_.begin();
     for (std::size_t left = texts_.size(); left > 0;) {
-        const std::size_t count = std::min(left, mostInList);
+        const std::size_t count = std::min(left, maxInList);
         map << count << "beginbfchar\n";
         for (std::size_t i = 0; i < count; ++i, ++next) {
             const char16_t code = next->first;

@@ -11,7 +11,7 @@ namespace varnock::pdf {
 
 class EmbeddedFace {
 public:
-    static constexpr std::size_t longestCode = 4;
+    static constexpr std::size_t maxCodeLength = 4;
 
     // A glyph, measured in design units.
     struct Glyph {
@@ -21,7 +21,7 @@ public:
         WORD code = 0;
         WORD advance = 0;
         BYTE escapedLength = 0;
-        std::array<char, longestCode> escapedCode{};  // the code, escaped for a string in brackets
+        std::array<char, maxCodeLength> escapedCode{};  // the code, escaped for a string in brackets
         // The edges of its ink. `top` is above the baseline and `bottom` below it.
         std::int16_t left = 0;
         std::int16_t right = 0;
@@ -97,7 +97,7 @@ public:
             LONG right = 0;
             WORD glyph = 0;          // its number in the face
             BYTE escapedLength = 0;  // 0 until the character is used
-            std::array<char, EmbeddedFace::longestCode> escapedCode{};
+            std::array<char, EmbeddedFace::maxCodeLength> escapedCode{};
         };
 
         ScaledFont size;

@@ -375,9 +375,9 @@ Page::PlainText Page::findPlainText(const ScaledFont& font, const GlyphRun& run,
 void Page::showPlainText(const PlainText& text) {
     setFont(*text.font);
     out_ << "[(";
-    char* end = out_.room(text.characters.size() * EmbeddedFace::longestCode);
+    char* end = out_.room(text.characters.size() * EmbeddedFace::maxCodeLength);
     for (const Fonts::Font::Character* character : text.characters) {
-        std::memcpy(end, character->escapedCode.data(), EmbeddedFace::longestCode);
+        std::memcpy(end, character->escapedCode.data(), EmbeddedFace::maxCodeLength);
         end += character->escapedLength;
     }
     out_.endAt(end);

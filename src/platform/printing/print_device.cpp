@@ -101,9 +101,9 @@ bool printsToFile(const PrintDevice& device) {
 
 WORD mostCopiesOf(TextView name, TextView port) {
     // Even simple printers can make this many copies.
-    constexpr WORD mostInJob = 99;
+    constexpr WORD maxInJob = 99;
     const std::optional<PrintDevice> printer = findPrintDevice(name, port);
-    return printer && !printsToFile(*printer) ? mostInJob : WORD{1};
+    return printer && !printsToFile(*printer) ? maxInJob : WORD{1};
 }
 
 DeviceContextPtr createPrinterContext(TextView name, TextView port, const DEVMODEW* settings,

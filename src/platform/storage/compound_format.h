@@ -53,10 +53,10 @@ static_assert(sizeof(Header) == 512);
 enum class EntryKind : BYTE { unused = 0, storage = 1, stream = 2, root = 5 };
 enum class Colour : BYTE { red = 0, black = 1 };
 
-inline constexpr std::size_t longestName = 31;
+inline constexpr std::size_t maxNameLength = 31;
 
 struct DirectoryEntry {
-    char16_t name[longestName + 1];
+    char16_t name[maxNameLength + 1];
     WORD nameBytes;  // including the terminating zero
     EntryKind kind;
     Colour colour;

@@ -25,7 +25,7 @@ DirectoryEntry unusedEntry() {
 
 DirectoryEntry makeEntry(TextView name, EntryKind kind, const Element& element) {
     DirectoryEntry entry = unusedEntry();
-    const std::size_t length = name.copy(entry.name, longestName);
+    const std::size_t length = name.copy(entry.name, maxNameLength);
     entry.nameBytes = static_cast<WORD>((length + 1) * sizeof(char16_t));
     entry.kind = kind;
     entry.colour = Colour::black;

@@ -105,14 +105,14 @@ HRESULT DiskBytes::GetSize(std::uint64_t* size) {
 
 namespace {
 
-constexpr std::uint64_t largestTransfer = 0x40000000;
+constexpr std::uint64_t maxTransferSize = 0x40000000;
 
 }  // namespace
 
 HRESULT readExactly(ILockBytes& file, std::uint64_t offset, void* buffer, std::uint64_t count) {
     auto* next = static_cast<BYTE*>(buffer);
     while (count > 0) {
-        const auto part = static_cast<ULONG>(std::min(count, largestTransfer));
+        const auto part = static_cast<ULONG>(std::min(count, maxTransferSize));
         ULONG done = 0;
         if (const HRESULT result = file.ReadAt(offset, next, part, &done); failed(result)) return result;
         if (done != part) return STG_E_READFAULT;
@@ -126,7 +126,7 @@ HRESULT readExactly(ILockBytes& file, std::uint64_t offset, void* buffer, std::u
 HRESULT writeExactly(ILockBytes& file, std::uint64_t offset, const void* buffer, std::uint64_t count) {
     const auto* next = static_cast<const BYTE*>(buffer);
     while (count > 0) {
-        const auto part = static_cast<ULONG>(std::min(count, largestTransfer));
+        const auto part = static_cast<ULONG>(std::min(count, maxTransferSize));
         ULONG done = 0;
         if (const HRESULT result = file.WriteAt(offset, next, part, &done); failed(result)) return result;
         if (done != part) return STG_E_MEDIUMFULL;
@@ -145,7 +145,7 @@ HRESULT copyBytes(ILockBytes& from, std::uint64_t fromOffset, ILockBytes& to, st
         auto in = static_cast<off_t>(fromOffset);
         auto out = static_cast<off_t>(toOffset);
         const ssize_t part = ::copy_file_range(source->descriptor(), &in, target->descriptor(), &out,
-                                               std::min(count, largestTransfer), 0);
+                                               std::min(count, maxTransferSize), 0);
         if (part < 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) return STG_E_MEDIUMFULL;
         // Leaves the rest to the loop below, because some file systems can't copy this way. The loop also
         // returns the right error if the file is too short.

@@ -9,7 +9,7 @@ using namespace compound;
 namespace {
 
 CString nameOf(const DirectoryEntry& entry) {
-    const TextView all(entry.name, longestName);
+    const TextView all(entry.name, maxNameLength);
     return all.substr(0, std::min<std::size_t>(all.find(u'\0'), entry.nameBytes / sizeof(char16_t)));
 }
 
@@ -102,7 +102,7 @@ CountedPtr<Element> Element::copy() const {
 }
 
 bool isElementName(TextView name) noexcept {
-    return !name.empty() && name.size() <= longestName &&
+    return !name.empty() && name.size() <= maxNameLength &&
            name.find_first_of(TextView(u"/\\:!\0", 5)) == TextView::npos;
 }
 

@@ -6,10 +6,10 @@ namespace varnock {
 
 namespace {
 
-constexpr DWORD usualSectorSize = 512;
+constexpr DWORD defaultSectorSize = 512;
 constexpr DWORD largeSectorSize = 4096;
 // The largest file with sectors of the usual size. Larger files need large sectors.
-constexpr std::uint64_t largestUsualFile = 0x7FFF0000;
+constexpr std::uint64_t maxUsualFileSize = 0x7FFF0000;
 
 // Returns how many bytes a commit has to add to the workspace.
 std::uint64_t missingSize(const Element& element, const Workspace& workspace) {
@@ -30,7 +30,7 @@ HRESULT RootFile::makeWorkspace(DWORD sectorSize) {
 
 HRESULT RootFile::workspace(Workspace** out) {
     if (!workspace_) {
-        if (const HRESULT result = makeWorkspace(usualSectorSize); failed(result)) return result;
+        if (const HRESULT result = makeWorkspace(defaultSectorSize); failed(result)) return result;
     }
     *out = workspace_.get();
     return S_OK;
@@ -59,7 +59,7 @@ HRESULT RootFile::commit(const Element& root, DWORD flags) {
     if (const HRESULT result = workspace(&present); failed(result)) return result;
     const std::uint64_t size =
         std::uint64_t{present->endSector()} * present->sectorSize() + missingSize(root, *present);
-    if (present->sectorSize() == usualSectorSize && size > largestUsualFile) {
+    if (present->sectorSize() == defaultSectorSize && size > maxUsualFileSize) {
         // Continues in a new workspace with large sectors. `CompoundWriter` copies the streams of the old
         // workspace.
         if (const HRESULT result = makeWorkspace(largeSectorSize); failed(result)) return result;

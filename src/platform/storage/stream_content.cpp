@@ -7,7 +7,7 @@ namespace varnock {
 namespace {
 
 // The most bytes that fit into a file with sectors of 512 bytes.
-constexpr std::uint64_t longestStream = std::uint64_t{compound::lastRegularSector} * 512;
+constexpr std::uint64_t maxStreamLength = std::uint64_t{compound::lastRegularSector} * 512;
 
 }  // namespace
 
@@ -60,7 +60,7 @@ HRESULT StreamContent::makeOwn(CountedPtr<StreamContent>& content, WorkspaceSour
     if (content->mayChange()) return S_OK;
     const CountedPtr<StreamContent> own(new StreamContent);
     StreamContent& old = *content;
-    if (old.size_ <= longestInMemory) {
+    if (old.size_ <= maxBytesInMemory) {
         own->bytes_.resize(old.size_);
         ULONG done = 0;
         const HRESULT result = old.read(0, own->bytes_.data(), static_cast<ULONG>(old.size_), &done);
@@ -96,8 +96,8 @@ HRESULT StreamContent::reserve(std::uint64_t size) {
     const std::uint64_t there = extents_.length();
     if (size <= there) return S_OK;
     // Reserves more than needed for a growing stream, so that its parts stay together.
-    constexpr std::uint64_t largestReserve = 1 << 20;
-    return workspace_->grow(extents_, size - there + std::min(there / 4, largestReserve));
+    constexpr std::uint64_t maxReserve = 1 << 20;
+    return workspace_->grow(extents_, size - there + std::min(there / 4, maxReserve));
 }
 
 HRESULT StreamContent::writeThrough(std::uint64_t offset, const void* buffer, std::uint64_t count) {
@@ -134,8 +134,8 @@ HRESULT StreamContent::fillWithZeros(std::uint64_t start, std::uint64_t end) {
 
 HRESULT StreamContent::write(std::uint64_t offset, const void* buffer, ULONG count, WorkspaceSource& source) {
     const std::uint64_t end = offset + count;
-    if (offset > longestStream || end > longestStream) return STG_E_MEDIUMFULL;
-    if (!file_ && end <= longestInMemory) {
+    if (offset > maxStreamLength || end > maxStreamLength) return STG_E_MEDIUMFULL;
+    if (!file_ && end <= maxBytesInMemory) {
         if (end > bytes_.size()) bytes_.resize(end);
         std::memcpy(bytes_.data() + offset, buffer, count);
         size_ = bytes_.size();
@@ -154,8 +154,8 @@ HRESULT StreamContent::write(std::uint64_t offset, const void* buffer, ULONG cou
 }
 
 HRESULT StreamContent::setSize(std::uint64_t size, WorkspaceSource& source) {
-    if (size > longestStream) return STG_E_MEDIUMFULL;
-    if (!file_ && size <= longestInMemory) {
+    if (size > maxStreamLength) return STG_E_MEDIUMFULL;
+    if (!file_ && size <= maxBytesInMemory) {
         bytes_.resize(size);
         size_ = size;
         return S_OK;

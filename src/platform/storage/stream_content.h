@@ -35,7 +35,7 @@ public:
     void moveTo(CountedPtr<ILockBytes> file, Extents extents) noexcept;
 
 private:
-    static constexpr std::size_t longestInMemory = 65536;
+    static constexpr std::size_t maxBytesInMemory = 65536;
 
     bool mayChange() const noexcept;
     HRESULT locate();

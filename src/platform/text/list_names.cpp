@@ -52,11 +52,11 @@ bool isTitleAbove(const Line& line, const ListItem& heading) {
 
 // Returns the lines that contain headings. Leaves out notes, which are longer than any column is wide.
 std::vector<Line> headingsIn(const std::vector<Line>& lines) {
-    constexpr std::size_t longestName = 30;
+    constexpr std::size_t maxNameLength = 30;
     std::vector<Line> headings;
     for (std::size_t i = lines.size(); i-- > 0;) {
         const Line& line = lines[i];
-        if (line.size() == 1 && line[0]->length > longestName) continue;
+        if (line.size() == 1 && line[0]->length > maxNameLength) continue;
         if (areLabels(line, i + 1 < lines.size() ? lines[i + 1] : Line())) continue;
         if (!headings.empty() && isTitleAbove(line, *headings[0][0])) break;
         headings.insert(headings.begin(), line);
@@ -134,8 +134,8 @@ std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Li
 std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> items) {
     std::vector<std::optional<std::size_t>> named(items.size());
     // Limits the work. Only damaged reports have more items.
-    constexpr std::size_t mostItems = 2048;
-    if (items.empty() || items.size() > mostItems) return named;
+    constexpr std::size_t maxItems = 2048;
+    if (items.empty() || items.size() > maxItems) return named;
     std::map<int, Line> sections;
     for (const ListItem& item : items) sections[item.section].push_back(&item);
     // Finds the section with the list's record: the details with the most values, because further details

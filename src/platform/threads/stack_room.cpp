@@ -17,7 +17,7 @@ struct ThreadStack {
 };
 
 ThreadStack findStack() noexcept {
-    constexpr std::size_t usualReserve = 256 * 1024;
+    constexpr std::size_t defaultReserve = 256 * 1024;
     pthread_attr_t attributes;
     if (pthread_getattr_np(pthread_self(), &attributes) != 0) return {};
     void* lowest = nullptr;
@@ -25,7 +25,7 @@ ThreadStack findStack() noexcept {
     const bool isKnown = pthread_attr_getstack(&attributes, &lowest, &size) == 0;
     pthread_attr_destroy(&attributes);
     if (!isKnown) return {};
-    return {reinterpret_cast<std::uintptr_t>(lowest), std::min(usualReserve, size / 2)};
+    return {reinterpret_cast<std::uintptr_t>(lowest), std::min(defaultReserve, size / 2)};
 }
 
 }  // namespace

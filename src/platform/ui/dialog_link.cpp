@@ -174,7 +174,7 @@ bool DialogLink::receive(std::string& incoming) {
     incoming.append(part, static_cast<std::size_t>(size));
     for (wire::Event event;;) {
         using enum wire::FrameReader::Result;
-        const auto result = wire::FrameReader::take(incoming, wire::longestEvent, event);
+        const auto result = wire::FrameReader::take(incoming, wire::maxEventLength, event);
         if (result != taken) return result == incomplete;
         if (event.kind == wire::EventKind::greeted && event.first != wire::version) return false;
         deliver(std::move(event));

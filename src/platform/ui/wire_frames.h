@@ -11,8 +11,8 @@
 
 namespace varnock::wire {
 
-inline constexpr std::size_t longestRequest = 256 << 20;
-inline constexpr std::size_t longestEvent = 1 << 20;
+inline constexpr std::size_t maxRequestLength = 256 << 20;
+inline constexpr std::size_t maxEventLength = 1 << 20;
 
 void fields(auto& io, Item& v) {
     io(v.text, v.secondColumn, v.depth, v.icon);

@@ -138,7 +138,7 @@ void DSGridManager::addGrid(ValueGridPtr grid, DWORD holder) {
     grids_[place] = {std::move(grid), holder};
     if (!comesAgainFromRecords(object)) return;
     spare_.push_back(place);
-    if (spare_.size() <= mostSpareGrids) return;
+    if (spare_.size() <= maxSpareGrids) return;
     grids_.erase(spare_.front());
     spare_.pop_front();
 }

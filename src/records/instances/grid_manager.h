@@ -27,7 +27,7 @@ class DSGridManager final : public CZObject {
 public:
     // The maximum number of stored grids that could also be computed again. The oldest ones are deleted
     // first.
-    static constexpr std::size_t mostSpareGrids = 4096;
+    static constexpr std::size_t maxSpareGrids = 4096;
 
     explicit DSGridManager(DataDocument& document) : document_(document) {}
 

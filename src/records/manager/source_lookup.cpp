@@ -48,13 +48,13 @@ ErrorNumber explain(ErrorNumber error) {
 // same key, because it contains only the first values of each parameter: thousands of subreports may be
 // linked to a parameter with thousands of values.
 std::string DataSourceManager::makeRootKey(const DSDataSourceParameters& parameters) const {
-    constexpr std::size_t mostValues = 8;
+    constexpr std::size_t maxValues = 8;
     std::vector<BYTE> key;
     for (const WORD parameter : rootLinks_) {
         const DSPromptingVarValue* set = parameters.findValue(parameter);
         if (!set) continue;
         const ValueType type = set->valueType();
-        for (std::size_t index = 0; index < std::min(set->getValueCount(), mostValues); ++index) {
+        for (std::size_t index = 0; index < std::min(set->getValueCount(), maxValues); ++index) {
             appendSortKey(key, set->getValueDataAt(index), type, exactCondition(type), QVSortDirection{},
                           rootTexts_);
         }

@@ -51,7 +51,7 @@ inline void setValuePresent(BYTE* image, WORD bit, bool present) noexcept {
 
 // The length of the largest slot. A text that needs more bytes is stored outside the record, and its slot
 // begins with the marker, which reads as an empty text.
-inline constexpr DWORD longestSlotLength = 512;
+inline constexpr DWORD maxSlotLength = 512;
 inline constexpr BYTE longValueMarker[] = {0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
 // Memos and blobs have an unused slot of this length.
 inline constexpr DWORD memoSlotLength = 4;
@@ -59,7 +59,7 @@ inline constexpr DWORD memoSlotLength = 4;
 // Returns the length of the slot for a field's values.
 constexpr DWORD slotLengthOf(ValueType type, DWORD valueLength) noexcept {
     if (type == ValueType::string)
-        return valueLength < 2 ? 2 : valueLength < longestSlotLength ? valueLength : longestSlotLength;
+        return valueLength < 2 ? 2 : valueLength < maxSlotLength ? valueLength : maxSlotLength;
     return storedLength(type) != 0 ? storedLength(type) : memoSlotLength;
 }
 
@@ -87,7 +87,7 @@ struct ValuePlace {
 
     friend bool operator==(const ValuePlace&, const ValuePlace&) = default;
     bool isInImage() const noexcept { return area <= RecordArea::formula; }
-    bool canHoldLongText() const noexcept { return type == ValueType::string && length >= longestSlotLength; }
+    bool canHoldLongText() const noexcept { return type == ValueType::string && length >= maxSlotLength; }
     bool holdsLongText(const BYTE* image) const noexcept {
         return canHoldLongText() && isValuePresent(image, presenceBit) &&
                std::memcmp(image + offset, longValueMarker, sizeof longValueMarker) == 0;
@@ -125,7 +125,7 @@ struct RecordImages {
     LongTextSource* longTexts = nullptr;
 
     // A buffer for a text that has to be copied to an even address.
-    using TextRoom = char16_t[longestSlotLength / 2 + 1];
+    using TextRoom = char16_t[maxSlotLength / 2 + 1];
 
     // Returns the value, using `room` if a text must be copied. The values of a missing image are null.
     const void* read(const ValuePlace& place, TextRoom& room) const {

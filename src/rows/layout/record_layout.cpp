@@ -11,7 +11,7 @@ namespace varnock {
 namespace {
 
 // An upper limit, because 65,535 slots of the greatest length need less.
-constexpr DWORD longestImageLength = 0x10000 * (longestSlotLength + 2);
+constexpr DWORD maxImageLength = 0x10000 * (maxSlotLength + 2);
 
 bool liesInImage(std::vector<ValuePlace> places, DWORD length) {
     std::ranges::sort(places, {}, &ValuePlace::presenceBit);
@@ -22,7 +22,7 @@ bool liesInImage(std::vector<ValuePlace> places, DWORD length) {
         if (place.offset < end) return false;
         end = std::uint64_t{place.offset} + place.length;
     }
-    return end <= length && length <= longestImageLength;
+    return end <= length && length <= maxImageLength;
 }
 
 }  // namespace
@@ -30,7 +30,7 @@ bool liesInImage(std::vector<ValuePlace> places, DWORD length) {
 const void* RecordImages::readAside(const ValuePlace& place, const BYTE* image, TextRoom& room) const {
     if (place.holdsLongText(image)) return longTexts ? longTexts->findLongText(place) : u"";
     if (!isValuePresent(image, place.presenceBit)) return place.nullValue;
-    const DWORD units = std::min(place.length, longestSlotLength) / 2;
+    const DWORD units = std::min(place.length, maxSlotLength) / 2;
     std::memcpy(room, image + place.offset, units * sizeof(char16_t));
     room[units] = 0;
     return room;

@@ -22,7 +22,7 @@ namespace {
 using Symbol = SymbolicValue;
 
 // Limits the work, which formulas inside formulas can double with each level.
-constexpr std::size_t mostWalkedValues = 500'000;
+constexpr std::size_t maxWalkedValues = 500'000;
 constexpr WORD deepestWalkedFormula = 32;
 constexpr WORD deepestJunction = 128;
 
@@ -180,7 +180,7 @@ struct Walk {
     bool formulasAsFields;
     bool convertsNullsOfFormulas;
     bool convertsNulls;
-    std::size_t valuesLeft = mostWalkedValues;
+    std::size_t valuesLeft = maxWalkedValues;
     // Whether the formula has steps without a condition, such as assignments. A null in such a step may end
     // the formula, so the conditions aren't equivalent to it.
     bool leavesOutSteps = false;

@@ -11,10 +11,10 @@ namespace varnock {
 
 namespace {
 
-constexpr std::size_t longestRememberedText = 128;
+constexpr std::size_t maxCachedTextLength = 128;
 constexpr std::size_t firstSortKeyEntries = 64;
-constexpr std::size_t mostSortKeyEntries = 1 << 17;
-constexpr std::size_t mostSortKeyBytes = 6 << 20;
+constexpr std::size_t maxSortKeyEntries = 1 << 17;
+constexpr std::size_t maxSortKeyBytes = 6 << 20;
 
 }  // namespace
 
@@ -30,8 +30,8 @@ void TextOrder::appendSortKey(TextView text, std::vector<BYTE>& key) const {
 }
 
 void TextSortKeys::append(TextView text, std::vector<BYTE>& key) {
-    if (text.size() > longestRememberedText) return order_.appendSortKey(text, key);
-    if (2 * count_ >= entries_.size() || bytes_.size() > mostSortKeyBytes) makeRoom();
+    if (text.size() > maxCachedTextLength) return order_.appendSortKey(text, key);
+    if (2 * count_ >= entries_.size() || bytes_.size() > maxSortKeyBytes) makeRoom();
 
     const auto hash = static_cast<DWORD>(std::hash<TextView>()(text));
     Entry& entry = findEntry(text, hash);
@@ -65,7 +65,7 @@ TextSortKeys::Entry& TextSortKeys::findEntry(TextView text, DWORD hash) {
 
 // Doubles the table up to its limit. After that, empties it whenever it is full.
 void TextSortKeys::makeRoom() {
-    if (entries_.size() >= mostSortKeyEntries || bytes_.size() > mostSortKeyBytes) {
+    if (entries_.size() >= maxSortKeyEntries || bytes_.size() > maxSortKeyBytes) {
         entries_.assign(entries_.size(), {});
         bytes_.clear();
         count_ = 0;

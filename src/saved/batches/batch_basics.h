@@ -31,7 +31,7 @@ struct BatchPlace {
 };
 
 // Files count batches in 16 bits.
-inline constexpr std::size_t mostBatches = 0xFFFF;
+inline constexpr std::size_t maxBatches = 0xFFFF;
 
 // One bit for each record of a batch, the lowest bit of a byte first.
 using BatchBits = std::vector<BYTE>;

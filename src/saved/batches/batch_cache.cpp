@@ -9,11 +9,11 @@ namespace varnock {
 
 namespace {
 
-constexpr std::size_t mostWindowBytes = 8 << 20;
-constexpr std::size_t largestWindow = 64 << 10;
+constexpr std::size_t maxWindowBytes = 8 << 20;
+constexpr std::size_t maxWindowSize = 64 << 10;
 // Enough for four stores, because database records, formula records, memos and the sort index are read at the
 // same time.
-constexpr std::size_t allWindowBytes = mostWindowBytes * 4;
+constexpr std::size_t allWindowBytes = maxWindowBytes * 4;
 constexpr std::size_t allResidentBytes = 16 << 20;
 // How many bytes to read around a record that is far from the previous one.
 constexpr DWORD scatteredWindowBytes = 1024;
@@ -49,7 +49,7 @@ void BatchWindowReader::allocateWindow(DWORD recordSize) {
     // Rounds up, so that the windows needn't be allocated again for batches with somewhat longer texts.
     const std::size_t batchSize = std::bit_ceil(std::size_t{recordsPerBatch_} * recordSize);
     const std::size_t size =
-        std::max<std::size_t>(recordSize, std::min({largestWindow, mostWindowBytes / batches, batchSize}));
+        std::max<std::size_t>(recordSize, std::min({maxWindowSize, maxWindowBytes / batches, batchSize}));
     if (isOpen() && size <= windowSize_ && batches <= openedFor_) {
         cache_.windows_.splice(cache_.windows_.end(), cache_.windows_, place_);
         return;
@@ -58,7 +58,7 @@ void BatchWindowReader::allocateWindow(DWORD recordSize) {
     openedFor_ = std::bit_ceil(batches);
     // Allocates windows for future batches as well. They take no memory until data is read into them.
     std::size_t count = openedFor_;
-    while (count > 1 && std::min(count, batches) * size > mostWindowBytes) count /= 2;
+    while (count > 1 && std::min(count, batches) * size > maxWindowBytes) count /= 2;
     const std::size_t bytesInUse = std::min(count, batches) * size;
     cache_.makeWindowRoom(bytesInUse);
     KeptBytes room(count * size);

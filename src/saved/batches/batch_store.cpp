@@ -55,12 +55,12 @@ void RecordBatchStore::appendBatch(std::unique_ptr<RecordBatch> batch) {
     starts_.push_back(closedCount() + batch->count());
     batches_.push_back(std::move(batch));
     windows_.setBatchCount(batches_.size());
-    // Once half of `mostBatches` are in use, doubles the size of new batches after every `growthStep`
+    // Once half of `maxBatches` are in use, doubles the size of new batches after every `growthStep`
     // batches. Otherwise, a store with only a few long records in each batch would be full after some hundred
     // thousand records. Earlier batches keep the size that other programs expect.
     constexpr std::size_t growthStep = 4096;
-    if (batches_.size() > mostBatches / 2 && batches_.size() % growthStep == 0) {
-        recordsPerBatch_ = std::min(recordsPerBatch_ * 2, shape_.mostRecords());
+    if (batches_.size() > maxBatches / 2 && batches_.size() % growthStep == 0) {
+        recordsPerBatch_ = std::min(recordsPerBatch_ * 2, shape_.maxRecords());
         bytesPerBatch_ *= 2;
     }
 }
@@ -75,7 +75,7 @@ bool RecordBatchStore::isFillBufferFull() const noexcept {
 ErrorNumber RecordBatchStore::closeFillBuffer(RecordBatch*& closed) {
     closed = nullptr;
     if (fillCount() == 0) return errors::none;
-    if (batches_.size() == mostBatches) return setError(batchErrors::makingBatch, errors::resourcesExhausted);
+    if (batches_.size() == maxBatches) return setError(batchErrors::makingBatch, errors::resourcesExhausted);
     closed = filling_.get();
     appendBatch(std::move(filling_));
     return errors::none;
@@ -150,7 +150,7 @@ ErrorNumber RecordBatchStore::loadBatchesFromStates(std::span<const RecordIndexS
     assert(recordCount() == 0);
     for (const RecordIndexState& state : states) {
         auto batch = std::make_unique<RecordBatch>(shape_, streams_, batchCount());
-        if (batches_.size() == mostBatches || !batch->bindToState(state) ||
+        if (batches_.size() == maxBatches || !batch->bindToState(state) ||
             (state.hasLongValues && !sources_.longValues))
             return setError(batchErrors::makingBatch, errors::invalidRecord);
         appendBatch(std::move(batch));
@@ -171,7 +171,7 @@ ErrorNumber RecordBatchStore::reloadFromSpillStream(SpillStream stream, DWORD st
         const std::uint64_t recordBytes = std::uint64_t{header.count} * header.recordSize;
         if (records > end || recordBytes > end - records) return damaged();
         if (header.kind == shape_.kind) {
-            if (header.recordSize != shape_.recordSize || header.count > shape_.mostRecords())
+            if (header.recordSize != shape_.recordSize || header.count > shape_.maxRecords())
                 return damaged();
             std::vector<WORD> sortIndex(header.hasSortIndex ? header.count : 0);
             const std::span indexBytes(reinterpret_cast<BYTE*>(sortIndex.data()),
@@ -182,7 +182,7 @@ ErrorNumber RecordBatchStore::reloadFromSpillStream(SpillStream stream, DWORD st
             auto batch = std::make_unique<RecordBatch>(shape_, streams_, batchCount());
             const SpilledRecords spilled{stream, static_cast<DWORD>(records), header.recordSize,
                                          header.count};
-            if (batches_.size() == mostBatches || !batch->bindToSpilled(spilled, std::move(sortIndex)))
+            if (batches_.size() == maxBatches || !batch->bindToSpilled(spilled, std::move(sortIndex)))
                 return damaged();
             appendBatch(std::move(batch));
         }

@@ -12,7 +12,7 @@ namespace {
 
 constexpr DWORD wordsPerMove = 3;
 // The minimum number of bytes to store of each slot, which is enough for the marker of a long text.
-constexpr DWORD leastKept = 16;
+constexpr DWORD minStoredBytes = 16;
 // The number of bytes by which the stored part of a text slot grows, so that it rarely has to grow again.
 constexpr DWORD keptStep = 8;
 
@@ -32,8 +32,8 @@ CompactionPlan::CompactionPlan(DWORD fullSize, std::span<const ValuePlace> textS
     for (const ValuePlace& slot : textSlots) {
         assert(gaps_.empty() || slot.offset >= gaps_.back().start + gaps_.back().size);
         assert(slot.offset + slot.length <= fullSize);
-        if (slot.length <= leastKept) continue;
-        gaps_.push_back({slot.offset + leastKept, slot.length - leastKept});
+        if (slot.length <= minStoredBytes) continue;
+        gaps_.push_back({slot.offset + minStoredBytes, slot.length - minStoredBytes});
         storedSize_ -= gaps_.back().size;
     }
 }

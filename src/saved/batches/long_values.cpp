@@ -15,12 +15,12 @@ namespace {
 constexpr std::size_t markerOffsetAt = sizeof longValueMarker;
 constexpr std::size_t markerLengthAt = markerOffsetAt + sizeof(DWORD);
 
-constexpr std::size_t mostUnspilledBytes = 256 << 10;
+constexpr std::size_t maxUnspilledBytes = 256 << 10;
 
 }  // namespace
 
 bool isMarkedBatchBuffer(std::span<const BYTE> slot) noexcept {
-    return slot.size() >= longestSlotLength &&
+    return slot.size() >= maxSlotLength &&
            std::memcmp(slot.data(), longValueMarker, sizeof longValueMarker) == 0;
 }
 
@@ -36,9 +36,9 @@ void writeLongValueMarker(BYTE* slot, LongValuePlace place) noexcept {
 
 ErrorNumber LongValuePart::append(std::span<const BYTE> bytes) {
     if (bytes.size() > std::numeric_limits<DWORD>::max() - size()) return setError(errors::diskFull);
-    if (newest_.size() + bytes.size() > mostUnspilledBytes) {
+    if (newest_.size() + bytes.size() > maxUnspilledBytes) {
         if (ErrorNumber error = spill()) return error;
-        if (bytes.size() > mostUnspilledBytes) return spillPiece(bytes);
+        if (bytes.size() > maxUnspilledBytes) return spillPiece(bytes);
     }
     newest_.insert(newest_.end(), bytes.begin(), bytes.end());
     return errors::none;

@@ -16,8 +16,8 @@ constexpr DWORD itemBatchBytes = 10240;
 // The size of the length that is stored before each value.
 constexpr DWORD lengthWordSize = sizeof(DWORD);
 // Shorter values aren't shared, because storing them again is faster than finding them.
-constexpr std::size_t shortestShared = 4096;
-constexpr std::size_t mostKnownValues = 10'000;
+constexpr std::size_t minSharedSize = 4096;
+constexpr std::size_t maxKnownValues = 10'000;
 
 BatchShape memoItemShape(WORD itemCount) {
     const DWORD rowSize = itemCount * memoItemSize;
@@ -59,7 +59,7 @@ ErrorNumber MemoValueStore::appendValue(WORD index, WORD key, std::span<const BY
     LongValuePart& values = items_.fillBuffer().longValues();
     DWORD position = values.size();
     ErrorNumber error;
-    if (bytes.size() >= shortestShared) {
+    if (bytes.size() >= minSharedSize) {
         error = appendLongValue(index, bytes, position);
     } else {
         error = appendNew(values, bytes);
@@ -72,7 +72,7 @@ ErrorNumber MemoValueStore::appendValue(WORD index, WORD key, std::span<const BY
 }
 
 ErrorNumber MemoValueStore::appendLongValue(WORD index, std::span<const BYTE> bytes, DWORD& position) {
-    if (known_.size() == mostKnownValues) known_.clear();
+    if (known_.size() == maxKnownValues) known_.clear();
     const std::string_view content(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     KnownValue& latest = known_[std::hash<std::string_view>()(content)];
     const KnownValue former = latest;

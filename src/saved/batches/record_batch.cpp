@@ -11,9 +11,9 @@ namespace varnock {
 
 namespace {
 
-constexpr std::size_t largestResidentBatch = 128 << 10;
+constexpr std::size_t maxResidentBatchSize = 128 << 10;
 // Larger batches in a file are refused as damaged, because programs write much smaller ones.
-constexpr std::uint64_t largestBatchImage = 128 << 20;
+constexpr std::uint64_t maxBatchImageSize = 128 << 20;
 
 }  // namespace
 
@@ -108,7 +108,7 @@ std::vector<BYTE> RecordBatch::takePacked(PackedRecords packed) noexcept {
 ErrorNumber RecordBatch::putAway(bool mayStay) {
     if (residentBytes_ != 0) return errors::none;
     const std::size_t size = memoryInUse();
-    if (mayStay && size <= largestResidentBatch && streams_.batchCache().takeResidentRoom(size)) {
+    if (mayStay && size <= maxResidentBatchSize && streams_.batchCache().takeResidentRoom(size)) {
         residentBytes_ = size;
         return errors::none;
     }
@@ -138,17 +138,17 @@ bool RecordBatch::bindToState(const RecordIndexState& state) {
     state_ = state;
     loaded_ = false;
     longValuesLoaded_ = !state.hasLongValues;
-    return count_ > 0 && count_ <= shape_.mostRecords() && packed_.plan.assignMoves(state.compactionPlan) &&
+    return count_ > 0 && count_ <= shape_.maxRecords() && packed_.plan.assignMoves(state.compactionPlan) &&
            plan().storedSize() == (state.storedRecordSize ? state.storedRecordSize : shape_.recordSize) &&
-           imageSize() <= largestBatchImage;
+           imageSize() <= maxBatchImageSize;
 }
 
 bool RecordBatch::bindToSpilled(const SpilledRecords& records, std::vector<WORD> sortIndex) {
     count_ = records.count;
     packed_.spilled = records;
     sortIndex_ = std::move(sortIndex);
-    return count_ > 0 && count_ <= shape_.mostRecords() && isPermutation(sortIndex_) &&
-           imageSize() <= largestBatchImage;
+    return count_ > 0 && count_ <= shape_.maxRecords() && isPermutation(sortIndex_) &&
+           imageSize() <= maxBatchImageSize;
 }
 
 ErrorNumber RecordBatch::ensureLoaded(const StoredStream& images, bool mayStay) {

@@ -25,7 +25,7 @@ struct BatchShape {
     DWORD memoryBudget = 0;
     // Returns the most records that a batch may have. In very large stores, late batches may exceed
     // `capacity`.
-    DWORD mostRecords() const noexcept { return std::max<DWORD>(capacity, 1000); }
+    DWORD maxRecords() const noexcept { return std::max<DWORD>(capacity, 1000); }
     StoreKind longValueKind = StoreKind::databaseLongValues;
     // The initialisation vector for the cipher of long values. If unset, each batch uses the vector of its
     // records.

@@ -13,7 +13,7 @@ namespace varnock {
 namespace {
 
 // For more values than this, evaluating the records is faster.
-constexpr std::size_t mostLookedUpValues = 500;
+constexpr std::size_t maxLookedUpValues = 500;
 
 using ValuePositions = std::optional<std::vector<DWORD>>;
 
@@ -48,7 +48,7 @@ ErrorNumber findPositionsInRanges(const SRFieldBurstingIndex& index, const Field
             return error;
         if (ErrorNumber error = upper ? findBoundPosition(index, *upper, false, end) : errors::none)
             return error;
-        if (first < end && inside.size() + (end - first) > mostLookedUpValues) return errors::none;
+        if (first < end && inside.size() + (end - first) > maxLookedUpValues) return errors::none;
         for (; first < end; ++first) inside.push_back(first);
     }
     positions = std::move(inside);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr WORD bitmapEntryMode = 0;
 constexpr WORD rangeEntryMode = 1;
-constexpr DWORD largestEntrySize = 2 * sizeof(WORD) + burstingMaskBytes;
+constexpr DWORD maxEntrySize = 2 * sizeof(WORD) + burstingMaskBytes;
 
 template <class Number>
 void appendIndexNumber(std::vector<BYTE>& bytes, Number number) {
@@ -74,7 +74,7 @@ ErrorNumber SRBatchBurstingIndex::write(LongValuePart& entries) const {
 }
 
 ErrorNumber SRBatchBurstingIndex::read(const LongValuePart& entries, DWORD offset) {
-    IndexReader reader(entries, offset, largestEntrySize);
+    IndexReader reader(entries, offset, maxEntrySize);
     *this = SRBatchBurstingIndex(reader.readNumber<WORD>());
     if (reader.readNumber<WORD>() == bitmapEntryMode) {
         reader.read(mask_);
@@ -91,7 +91,7 @@ ErrorNumber SRBatchBurstingIndex::read(const LongValuePart& entries, DWORD offse
 
 void SRDistinctBurstingValue::appendTo(std::vector<BYTE>& bytes) const {
     appendCountedBytes(bytes, value);
-    // 16 bits are enough, because a store has at most `mostBatches` batches.
+    // 16 bits are enough, because a store has at most `maxBatches` batches.
     appendIndexNumber(bytes, static_cast<WORD>(entryOffsets.size()));
     for (const DWORD offset : entryOffsets) appendIndexNumber(bytes, offset);
 }

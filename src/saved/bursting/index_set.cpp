@@ -24,7 +24,7 @@ constexpr TextView indexStreamNames[2][2] = {{u"DBBatchIndexStream", u"DBBurstVa
 constexpr StoreKind indexWorkKind = StoreKind::databaseLongValues;
 
 constexpr std::size_t allIndexesBudget = 0x80000;
-constexpr std::size_t smallestIndexBudget = 0x10000;
+constexpr std::size_t minIndexBudget = 0x10000;
 
 }  // namespace
 
@@ -69,7 +69,7 @@ void SRBurstingIndexSet::createIndexes(RecordArea area, const RecordLayout& layo
     for (const FieldPlace* place : places) {
         image->indexes.push_back(std::make_unique<SRFieldBurstingIndex>(
             image->rows, streams_.context().getStringCompare(), *place,
-            std::max(allIndexesBudget / burstingFields.size(), smallestIndexBudget),
+            std::max(allIndexesBudget / burstingFields.size(), minIndexBudget),
             LongValuePart(streams_, indexWorkKind)));
     }
 }

@@ -10,8 +10,8 @@ namespace varnock {
 namespace {
 
 // The limits of the queue. The thread that reads records waits only while both are exceeded.
-constexpr std::size_t mostWaitingBatches = 3;
-constexpr std::size_t mostWaitingBytes = 1 << 20;
+constexpr std::size_t maxWaitingBatches = 3;
+constexpr std::size_t maxWaitingBytes = 1 << 20;
 
 }  // namespace
 
@@ -64,7 +64,7 @@ void BatchThread::queueBatch(std::unique_ptr<Job> job) {
     waitingBytes_ += jobs_.back()->size();
     changed_.notify_all();
     changed_.wait(lock, [this] {
-        return jobs_.size() - doneCount_ <= mostWaitingBatches || waitingBytes_ <= mostWaitingBytes;
+        return jobs_.size() - doneCount_ <= maxWaitingBatches || waitingBytes_ <= maxWaitingBytes;
     });
     processDoneBatches(lock);
 }

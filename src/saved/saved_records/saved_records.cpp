@@ -17,7 +17,7 @@ namespace varnock {
 
 namespace {
 
-constexpr DWORD usualBatchBytes = 512 << 10;
+constexpr DWORD defaultBatchBytes = 512 << 10;
 
 // Appends the field's long text to `longValues`, and writes a marker with its place into `slot`. If `texts`
 // doesn't have the text, it becomes empty.
@@ -93,7 +93,7 @@ void SRSavedRecords::createStores(DWORD databaseSize, DWORD formulaSize, WORD me
 void SRSavedRecords::createBatchStores(DWORD databaseSize, DWORD formulaSize, WORD memoCount,
                                        DWORD batchBytes) {
     const auto& stored = streams_->stored;
-    const DWORD budget = batchBytes ? batchBytes : usualBatchBytes;
+    const DWORD budget = batchBytes ? batchBytes : defaultBatchBytes;
     database_ = std::make_unique<RecordBatchStore>(
         streams_->spilled,
         BatchShape{StoreKind::database, databaseSize, batchCapacity, budget, StoreKind::databaseLongValues},
@@ -122,7 +122,7 @@ void SRSavedRecords::resetFormulaLayout(RecordLayoutPtr layout) {
     streams_->adoption.cancel();
     layout_ = std::move(layout);
     bursting_->discardIndexes(RecordArea::formula);
-    createFormulaStore(layout_->formulaLength(), usualBatchBytes);
+    createFormulaStore(layout_->formulaLength(), defaultBatchBytes);
     streams_->stored[formulaStream].discard();
     streams_->stored[formulaLongStream].discard();
     if (keys_.hasFormulaKey()) forgetOrder();

@@ -34,8 +34,7 @@ bool SavedRecordsDirectory::hasMemosInBatches() const noexcept {
 }
 
 ErrorNumber SavedRecordsDirectory::save(TslvStream& stream) const {
-    if (databaseBatches.size() + memoBatches.size() > mostBatches)
-        return setError(errors::resourcesExhausted);
+    if (databaseBatches.size() + memoBatches.size() > maxBatches) return setError(errors::resourcesExhausted);
     return saveRecord(
         stream, std::max(databaseSize, formulaSize) > 0xFFFF ? wideDirectoryRecord : directoryRecord, *this);
 }

@@ -75,7 +75,7 @@ double DSGridValueBase::addToCell(DWORD row, DWORD column, WORD series, double v
 // --- Reading
 
 const double* DSGridValueBase::getValuePtr(DWORD row, DWORD column, WORD series) const noexcept {
-    return row < mostLines && column < mostLines
+    return row < maxLines && column < maxLines
                ? std::get_if<double>(getCellValue(row + 1, column + 1, series))
                : nullptr;
 }
@@ -105,7 +105,7 @@ COLORREF DSGridValueBase::getHighlightColour(GridAxis axis, DWORD index) const {
 
 std::optional<WORD> DSGridValueBase::nextIndex(GridAxis axis) const {
     const WORD count = getCount(isTransposed() ? otherAxis(axis) : axis);
-    return count < mostLines ? std::optional(count) : std::nullopt;
+    return count < maxLines ? std::optional(count) : std::nullopt;
 }
 
 std::optional<WORD> DSGridValueBase::addColumnItem(DataValuePtr item, const CString& label) {
@@ -175,14 +175,14 @@ std::optional<WORD> DSChartValueGrid::findLabel(GridAxis axis, TextView text) co
 }
 
 void DSChartValueGrid::setLabel(GridAxis axis, WORD index, const CString& text) {
-    if (index >= mostLines) return;
+    if (index >= maxLines) return;
     const CString label = withoutTrailingBlanks(text);
     (axis == GridAxis::rows ? cellValue(index + 1, 0, 0) : cellValue(0, index + 1, 0)) = label;
     labelIndexes_[axis][label] = index;
 }
 
 void DSChartValueGrid::addValue(WORD row, WORD column, WORD series, double value) {
-    if (row >= mostLines || column >= mostLines || series >= mostLines) return;
+    if (row >= maxLines || column >= maxLines || series >= maxLines) return;
     largestValue_ = std::max({largestValue_, value, addToCell(row + 1, column + 1, series, value)});
 }
 
@@ -205,7 +205,7 @@ void DSMapValueGrid::setLabel(GridAxis axis, WORD index, const CString& text) {
 }
 
 void DSMapValueGrid::addValue(WORD row, WORD column, WORD series, double value) {
-    if (row < mostLines && column < mostLines && series < mostLines) addToCell(column, row, series, value);
+    if (row < maxLines && column < maxLines && series < maxLines) addToCell(column, row, series, value);
 }
 
 bool DSMapValueGrid::hasPlainSpecifiedGroups() const {

@@ -45,7 +45,7 @@ public:
     using GridValue = std::variant<std::monostate, double, CString>;
     // Files store the table's size in 16 bits, including the row or column of labels. Further rows and
     // columns are dropped.
-    static constexpr WORD mostLines = 0xFFFE;
+    static constexpr WORD maxLines = 0xFFFE;
     static constexpr COLORREF noColour = 0xFF000000;
 
     // Creates the grid of a chart or map.
@@ -172,7 +172,7 @@ public:
     void setLabel(GridAxis axis, WORD index, const CString& text) override;
     void addValue(WORD row, WORD column, WORD series, double value) override;
     // Returns the largest of all values and sums so far, and at least 0.
-    double largestValue() const noexcept { return largestValue_; }
+    double maxValue() const noexcept { return largestValue_; }
 
 private:
     void ownFields(RecordFields& record) override;

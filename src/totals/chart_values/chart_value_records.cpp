@@ -58,7 +58,7 @@ void DSMapValueGrid::ownFields(RecordFields& record) {
     record.record(chartValueRecord(firstTag, LengthWidth::four), [this](RecordFields& inner) {
         for (const GridAxis axis : {GridAxis::columns, GridAxis::rows}) {
             inner.list32(labels_[axis], [&](CString& label) { inner.string(label); });
-            inner.check(labels_[axis].size() <= mostLines);
+            inner.check(labels_[axis].size() <= maxLines);
         }
     });
     markChartValues(record, firstTag + 1);
@@ -90,8 +90,8 @@ void DSGridValueBase::fields(RecordFields& record, RDReportDefinition& report,
 }
 
 bool DSGridValueBase::isStorable() const noexcept {
-    constexpr std::uint64_t mostPlaces = 1 << 22;
-    return std::uint64_t{tableSize_.rows} * tableSize_.columns * depth_ <= mostPlaces;
+    constexpr std::uint64_t maxCells = 1 << 22;
+    return std::uint64_t{tableSize_.rows} * tableSize_.columns * depth_ <= maxCells;
 }
 
 void DSGridValueBase::cellFields(RecordFields& record, bool hasUnicodeTexts) {

@@ -26,7 +26,7 @@ public:
         return answerText(out, grid_.getLabel(GridAxis::rows, row));
     }
     HRESULT setRowLabel(LONG row, BSTR label) override {
-        if (row < 0 || row >= mostLines) return E_INVALIDARG;
+        if (row < 0 || row >= maxLines) return E_INVALIDARG;
         grid_.setLabel(GridAxis::rows, static_cast<WORD>(row), label);
         return S_OK;
     }

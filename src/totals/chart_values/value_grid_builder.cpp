@@ -221,7 +221,7 @@ ErrorNumber buildDetailGrid(const RDDetailValueGridDefinition& definition, DSTot
         formulas.addField(rule->getTestedField());
 
     if (definition.isForEachRecord()) {
-        const DWORD count = std::min<DWORD>(whole.recordCount(), DSGridValueBase::mostLines);
+        const DWORD count = std::min<DWORD>(whole.recordCount(), DSGridValueBase::maxLines);
         return records.walk(whole.firstRecord(), count, formulas.inOrder(), [&](DSRecordValueBuffer& record) {
             return addRecordPoint(definition, record, grid);
         });

@@ -55,7 +55,7 @@ ErrorNumber DSCrossTabTotaller::findLine(Axis& axis, DSRecordValueBuffer& record
         bool needsName = false;
         line = &findLineBelow(*line, key, level, axis, needsName);
         if (!needsName) continue;
-        if (axis.lines.size() > DSValueGrid::mostLines) return tooManyGridLines();
+        if (axis.lines.size() > DSValueGrid::maxLines) return tooManyGridLines();
         if (level.info.options.useGroupNameFormula()) {
             if (ErrorNumber error = getGroupNameText(record, level.info.options, line->name.emplace()))
                 return error;
@@ -110,7 +110,7 @@ ErrorNumber DSCrossTabTotaller::buildGrid(CountedPtr<DSCrossTabGrid>& grid) {
     grid.reset();
     if (!info_.crossTabObject()) return errors::none;
     for (const GridAxis axis : gridAxes) {
-        if (axes_[axis].lines.size() > DSValueGrid::mostLines) return tooManyGridLines();
+        if (axes_[axis].lines.size() > DSValueGrid::maxLines) return tooManyGridLines();
         for (Level& level : axes_[axis].levels) {
             for (GroupNode* line : level.finder.takeInOrder())
                 static_cast<Line*>(line->parent)->children.push_back(static_cast<Line*>(line));

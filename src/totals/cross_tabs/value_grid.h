@@ -70,7 +70,7 @@ struct DSGridCell {
 // same two orders. An OLAP grid has only the stored order.
 class DSValueGrid : public Counted<DSValueGrid> {
 public:
-    static constexpr DWORD mostLines = 0xFFFF;
+    static constexpr DWORD maxLines = 0xFFFF;
 
     virtual ~DSValueGrid();
 

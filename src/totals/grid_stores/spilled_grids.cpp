@@ -23,8 +23,8 @@ ErrorNumber DSSpilledCrossTabGrids::addGrid(WORD level, DWORD firstRecord, DWORD
 }
 
 void DSSpilledCrossTabGrids::keepAtHand(const Key& key, const CountedPtr<DSCrossTabGrid>& grid) {
-    constexpr std::size_t mostAtHand = 8;
-    if (atHand_.size() == mostAtHand) atHand_.pop_back();
+    constexpr std::size_t maxCachedGrids = 8;
+    if (atHand_.size() == maxCachedGrids) atHand_.pop_back();
     atHand_.emplace(atHand_.begin(), key, grid);
 }
 

@@ -29,7 +29,7 @@ public:
                 addMember(dimensions_[index], members[index], index + 1 < members.size());
                 if (index + 1 < members.size()) dimensions_[index + 1].lastOfLevel.clear();
             }
-            if (grid_.headers_[axis_].size() > mostGridLines) return tooManyGridLines();
+            if (grid_.headers_[axis_].size() > maxGridLines) return tooManyGridLines();
             leaves.push_back(grid_.getCount(axis_) - 1);
         }
         return errors::none;

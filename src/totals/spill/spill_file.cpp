@@ -15,8 +15,8 @@ namespace varnock {
 
 namespace {
 
-constexpr std::size_t mostSpillInMemory = 1 << 20;
-constexpr std::uint32_t largestOlderSpill = 1 << 30;
+constexpr std::size_t maxSpillInMemory = 1 << 20;
+constexpr std::uint32_t maxOlderSpillSize = 1 << 30;
 constexpr DWORD spillWindowSize = 1 << 14;
 
 }  // namespace
@@ -34,7 +34,7 @@ void SpillFile::clear() noexcept {
 
 ErrorNumber SpillFile::append(std::span<const BYTE> bytes) {
     if (bytes.size() >= std::numeric_limits<DWORD>::max() - size()) return setError(errors::diskFull);
-    if (document_ && tail_.size() + bytes.size() > mostSpillInMemory) {
+    if (document_ && tail_.size() + bytes.size() > maxSpillInMemory) {
         if (ErrorNumber error = writeTail()) return error;
     }
     tail_.insert(tail_.end(), bytes.begin(), bytes.end());
@@ -119,7 +119,7 @@ ErrorNumber SpillFile::expandFrom(CZFileBase& stream, DWORD offset, DWORD length
 }
 
 ErrorNumber SpillFile::explodeFrom(CZFileBase& stream, DWORD offset) {
-    LengthLimited<CZMemoryFile> exploded(largestOlderSpill);
+    LengthLimited<CZMemoryFile> exploded(maxOlderSpillSize);
     if (ErrorNumber error = stream.seekTo(offset)) return setError(totallerErrors::expansionFailed, error);
     if (!CZImploder(&stream, &exploded).explode())
         return setErrorWithCause(totallerErrors::expansionFailed, getCurrentError());

@@ -15,7 +15,7 @@ constexpr WORD blockRecordSize = 16;
 constexpr DWORD mergedBlockFlag = 1u << 30;
 constexpr DWORD othersBlockFlag = 1u << 31;
 // In bytes, including the terminating zero.
-constexpr DWORD longestStoredName = 100;
+constexpr DWORD maxStoredNameLength = 100;
 
 // Returns the position of a list's record with this index. If it is too large for 32 bits, returns a position
 // after the end of any file.
@@ -195,7 +195,7 @@ void SpillRegion::writeLists(const SpilledLevel& level, std::span<const CString>
     header.names = here();
     const auto storedSize = [](const CString& name) {
         const std::size_t size = (name.view().size() + 1) * sizeof(char16_t);
-        return size <= longestStoredName ? static_cast<DWORD>(size) : 0;
+        return size <= maxStoredNameLength ? static_cast<DWORD>(size) : 0;
     };
     auto offset = static_cast<DWORD>(names.size() * 2 * sizeof(DWORD));
     for (const CString& name : names) offset += storedSize(name);
@@ -277,7 +277,7 @@ ErrorNumber SpillRegion::readBlocks(SpillFile& region, const LevelHeader& header
     std::vector<SpilledLevel::Range> ranges;
     DWORD nextSubBlock = 0;
     const auto fitsRecords = [](DWORD first, DWORD count) {
-        return first <= SpilledLevel::mostRecords && count <= SpilledLevel::mostRecords - first;
+        return first <= SpilledLevel::maxRecords && count <= SpilledLevel::maxRecords - first;
     };
     for (const Record& block : blocks) {
         DWORD key = block.key & (mergedBlockFlag - 1);
@@ -335,7 +335,7 @@ ErrorNumber SpillRegion::readNames(SpillFile& region, const LevelHeader& header,
     level.names_.resize(places.size());
     for (std::size_t i = places.size(); i-- > 0 && !table.error();) {
         const auto [offset, length] = places[i];
-        if (offset == absent || length > longestStoredName) continue;
+        if (offset == absent || length > maxStoredNameLength) continue;
         SpillReader name(region, placeInList(header.names, 1, offset));
         level.names_[i] = storedText(name.bytes(length), isUnicode);
         if (name.error()) return name.error();

@@ -22,7 +22,7 @@ public:
         DWORD childCount = 0;
     };
     // Files store `Block::key`, a record's number, in 30 bits.
-    static constexpr DWORD mostRecords = 1u << 30;
+    static constexpr DWORD maxRecords = 1u << 30;
 
     // The last block ends at `recordCount`, the record count of the totaller.
     SpilledLevel(const DSSubtotalInfo& info, const DWORD& recordCount, RDReportDocument* document);

@@ -45,7 +45,7 @@ public:
         run->entries.insert(entry, Entry{Key(value), count});
         run->highestCount = std::max(run->highestCount, count);
         ++distinctCount_;
-        if (run->entries.size() == longestRun) split(run);
+        if (run->entries.size() == maxRunLength) split(run);
     }
 
     // Removes one occurrence of a value that is in the list.
@@ -113,7 +113,7 @@ public:
     }
 
 private:
-    static constexpr std::size_t longestRun = 256;
+    static constexpr std::size_t maxRunLength = 256;
     struct Run {
         std::vector<Entry> entries;
         DWORD count = 0;
@@ -131,9 +131,9 @@ private:
     }
 
     void split(typename std::vector<Run>::iterator run) {
-        const auto middle = run->entries.begin() + longestRun / 2;
+        const auto middle = run->entries.begin() + maxRunLength / 2;
         Run upper;
-        upper.entries.reserve(longestRun);
+        upper.entries.reserve(maxRunLength);
         upper.entries.assign(std::make_move_iterator(middle), std::make_move_iterator(run->entries.end()));
         run->entries.erase(middle, run->entries.end());
         for (const Entry& entry : upper.entries) upper.count += entry.count;

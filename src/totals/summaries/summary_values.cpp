@@ -32,7 +32,7 @@ struct SummarySlot {
 namespace {
 
 constexpr double engineOne = 100;
-constexpr double largestCount = std::numeric_limits<LONG>::max() * engineOne;
+constexpr double maxCount = std::numeric_limits<LONG>::max() * engineOne;
 
 bool isKeptInSlot(const DSSummaryInfo& info) {
     using enum QVSummaryType;
@@ -240,7 +240,7 @@ ErrorNumber DSSummaryValues::freeze() {
     for (WORD i = size(); i-- > 0;) {
         const DSSummaryInfo& info = (*infos_)[i];
         if (slots_[info.keeperIndex()].state != SummarySlot::State::accumulating) continue;
-        if (hasWholeResult(info) && std::fabs(slots_[i].total.number) > largestCount)
+        if (hasWholeResult(info) && std::fabs(slots_[i].total.number) > maxCount)
             return setError(errors::notSupported);
         Scratch scratch;
         setValue(i, getResult(i, scratch));
@@ -266,7 +266,7 @@ const void* DSSummaryValues::getResult(WORD index, Scratch& scratch) const {
     // Returns null for NaN, which infinite values can cause.
     if (result == &scratch && std::isnan(scratch)) return nullptr;
     if (!result || !hasWholeResult((*infos_)[index])) return result;
-    const auto whole = static_cast<LONG>(std::fabs(scratch) <= largestCount ? scratch / engineOne : 0);
+    const auto whole = static_cast<LONG>(std::fabs(scratch) <= maxCount ? scratch / engineOne : 0);
     return std::memcpy(&scratch, &whole, sizeof whole);
 }
 

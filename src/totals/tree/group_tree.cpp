@@ -50,7 +50,7 @@ DSSubtotaller& GroupTree::makeGroup(WORD level) {
 
 ErrorNumber GroupTree::addRecord(DSRecordValueBuffer& record) {
     const DWORD recordNumber = levels_.front().current->numRecords;
-    if (recordNumber + 1 == SpilledLevel::mostRecords) return setError(errors::notSupported);
+    if (recordNumber + 1 == SpilledLevel::maxRecords) return setError(errors::notSupported);
     bool isNew = recordNumber == 0;
     WORD number = 0;
     for (Level& level : levels_) {
