@@ -19,13 +19,13 @@ void totalRecords(benchmark::State& state, TotalledReport& run, DWORD cities, bo
     for (DWORD city = 0; city < cities; ++city)
         run.addOrder(u"North", numberedName(u"Customer ", city).c_str(), 0);
     run.prepare();
-    const FieldPlace& place = *run.layout->find(run.field(u"Orders.Amount"));
+    const FieldSlot& slot = *run.layout->find(run.field(u"Orders.Amount"));
     // Copies the cities' names, because all records below use one buffer, as those of a real source do.
-    const FieldPlace& cityPlace = *run.layout->find(run.field(u"Orders.City"));
+    const FieldSlot& citySlot = *run.layout->find(run.field(u"Orders.City"));
     std::vector<CString> names;
     for (DSRecordValueCache* record : run.view) {
         const void* name = nullptr;
-        if (record->getValue(cityPlace, name)) std::abort();
+        if (record->getValue(citySlot, name)) std::abort();
         names.emplace_back(textOfValue(name));
     }
     DSRecordValueCache& record = run.records.front();
@@ -36,9 +36,9 @@ void totalRecords(benchmark::State& state, TotalledReport& run, DWORD cities, bo
         DSTotaller totaller(*run.info, run, sorted);
         for (DWORD number = 0; number < totalledRecords; ++number) {
             const auto amount = static_cast<double>(random() % 10'000'000);
-            record.storeValue(place, &amount);
+            record.storeValue(slot, &amount);
             record.storeValue(
-                cityPlace, names[sorted ? number / (totalledRecords / cities) : random() % cities].c_str());
+                citySlot, names[sorted ? number / (totalledRecords / cities) : random() % cities].c_str());
             if (totaller.addRecord(record)) std::abort();
         }
         if (totaller.finish()) std::abort();

@@ -305,7 +305,7 @@ TEST(FirstPassAnalysis, FormulasAreEvaluatedAsLateAsTheyCanBeAndAfterThoseTheyUs
     r.select(u"{@outer} > 0");
     r.check();
 
-    const auto whileReading = r.analysis->layout()->places(RecordArea::formula);
+    const auto whileReading = r.analysis->layout()->slots(RecordArea::formula);
     ASSERT_EQ(whileReading.size(), 3u);
     EXPECT_EQ(whileReading[0].field.get(), &inner);
     EXPECT_EQ(whileReading[2].field.get(), &compared);
@@ -366,8 +366,8 @@ TEST(FirstPassAnalysis, GroupedRecordsKeepThePlacesOfTheirSummariesThroughASave)
     r.check();
     const auto offsets = [&] {
         std::vector<std::pair<WORD, DWORD>> found;
-        for (const FieldPlace& place : r.analysis->layout()->places(RecordArea::database))
-            found.emplace_back(place.presenceBit, place.offset);
+        for (const FieldSlot& slot : r.analysis->layout()->slots(RecordArea::database))
+            found.emplace_back(slot.presenceBit, slot.offset);
         return found;
     };
     const auto before = offsets();
@@ -387,7 +387,7 @@ TEST(FirstPassAnalysis, ADamagedStateIsRefusedOrSound) {
             r.show(r.summary(0, r.document->field(u"Orders.City"), QVSummaryType::maximum),
                    AreaPairKind::report, false);
             r.check();
-            // The place of the deleted total stays in the records.
+            // The slot of the deleted total stays in the records.
             r.report().deleteObject(*r.report().findFieldObject(r.total(1)), false);
         } else {
             r.specifyOrder(OthersMode::keepOwnGroups);

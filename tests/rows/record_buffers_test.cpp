@@ -42,18 +42,18 @@ protected:
         wanted.beginRecord();
         return errors::none;
     }
-    ErrorNumber loadLongValue(DSRecordValueCache& wanted, const FieldPlace& place) override {
-        DSMemoBlobValue value(place.type);
+    ErrorNumber loadLongValue(DSRecordValueCache& wanted, const FieldSlot& slot) override {
+        DSMemoBlobValue value(slot.type);
         // The long value has an odd number of bytes and no terminating zero.
         value.setSource(5, [this](std::span<BYTE> room) {
             ++loads;
             std::ranges::copy(std::array<BYTE, 5>{'h', 0, 'i', 0, 0}, room.begin());
             return errors::none;
         });
-        wanted.storeMemo(place, std::move(value));
+        wanted.storeMemo(slot, std::move(value));
         return errors::none;
     }
-    ErrorNumber computeSummary(DSRecordValueCache& wanted, const FieldPlace& summary) override {
+    ErrorNumber computeSummary(DSRecordValueCache& wanted, const FieldSlot& summary) override {
         const double total = ++loads;
         wanted.storeFieldValue(summary, &total);
         return errors::none;
@@ -86,10 +86,10 @@ TEST_F(RecordBufferTest, TextsAreCutToTheirSlotsOrKeptBesideTheRecord) {
     EXPECT_EQ(readText(*columns[0]), CString(253, u'x'));
     EXPECT_EQ(readText(*columns[1]), u"Ulm");
 
-    const FieldPlace& place = *record.layout().find(*formulas[0]);
+    const FieldSlot& slot = *record.layout().find(*formulas[0]);
     for (const std::size_t length : {255, 256, 0}) {
-        record.storeText(place, CString(length, u'y'));
-        EXPECT_EQ(place.holdsLongText(record.image(RecordArea::formula).data()), length == 256);
+        record.storeText(slot, CString(length, u'y'));
+        EXPECT_EQ(slot.holdsLongText(record.image(RecordArea::formula).data()), length == 256);
         EXPECT_EQ(readText(*formulas[0]), CString(length, u'y'));
     }
 }
@@ -124,15 +124,15 @@ TEST_F(RecordBufferTest, ImagesAndMemosAreFetchedOnceWhenTheyAreAskedFor) {
     EXPECT_EQ(picture->getGlobalHandle()->size(), 5u);
 
     const void* value = nullptr;
-    EXPECT_EQ(record.getValue(column(u"City"), value), errors::fieldHasNoPlace);
+    EXPECT_EQ(record.getValue(column(u"City"), value), errors::fieldHasNoSlot);
 }
 
 TEST_F(RecordBufferTest, LayoutsOfFilesAreCheckedAndMayHaveTextsAtOddOffsets) {
     const auto layoutWith = [&](DWORD textOffset, WORD textBit, DWORD length) {
         RecordLayout::Contents contents;
-        contents.places.emplace_back(column(u"Date"), RecordArea::database, NullConversion()).offset = 1;
-        FieldPlace& text =
-            contents.places.emplace_back(column(u"City"), RecordArea::database, NullConversion());
+        contents.slots.emplace_back(column(u"Date"), RecordArea::database, NullConversion()).offset = 1;
+        FieldSlot& text =
+            contents.slots.emplace_back(column(u"City"), RecordArea::database, NullConversion());
         text.offset = textOffset;
         text.presenceBit = textBit;
         contents.databaseLength = length;
@@ -166,7 +166,7 @@ TEST_F(RecordBufferTest, PrintTimeValuesLastAsLongAsWhatTheyComeFrom) {
     RDFieldDefinition& nextPage = formula(u"next", u"PageNumber + 1");
     RecordLayout::Contents contents;
     for (RDFieldDefinition* field : {&nextPage, page, grandTotal, groupTotal})
-        contents.places.emplace_back(*field, RecordArea::printTime, NullConversion());
+        contents.slots.emplace_back(*field, RecordArea::printTime, NullConversion());
     contents.onDemandFormulaCount = contents.printFormulaCount = 1;
     contents.levelStarts = {2, 3};
     record.setLayout(new RecordLayout(contents));
@@ -214,7 +214,7 @@ TEST_F(RecordBufferTest, ConstantsArePackedAtTheirTrueLengthsAndCheckedWhenTheyC
     WORD bit = 0;
     for (RDFieldDefinition* field :
          {&formula(u"a", u"'ten letter'"), &formula(u"b", u""), &formula(u"c", u"1.5")}) {
-        contents.places.emplace_back(*field, RecordArea::constantFormula, NullConversion()).presenceBit =
+        contents.slots.emplace_back(*field, RecordArea::constantFormula, NullConversion()).presenceBit =
             bit++;
     }
     record.setLayout(new RecordLayout(contents));

@@ -7,7 +7,7 @@
 namespace varnock {
 
 TEST(Compaction, KeepsTheLongestTextOfEachSlotAndTellsFilesHowItMovedTheRest) {
-    ValuePlace slots[] = {{ValueType::string}, {ValueType::string}, {ValueType::string}};
+    ValueSlot slots[] = {{ValueType::string}, {ValueType::string}, {ValueType::string}};
     for (DWORD at = 2, index = 0; const DWORD length : {8, 30, 40}) {
         slots[index].offset = at;
         slots[index++].length = length;
@@ -16,7 +16,7 @@ TEST(Compaction, KeepsTheLongestTextOfEachSlotAndTellsFilesHowItMovedTheRest) {
     constexpr DWORD size = 86;
     const auto recordOf = [&](TextView text) {
         std::vector<BYTE> record(size, 9);
-        for (const ValuePlace& slot : slots) std::memset(&record[slot.offset], 0, slot.length);
+        for (const ValueSlot& slot : slots) std::memset(&record[slot.offset], 0, slot.length);
         std::memcpy(&record[slots[0].offset], u"abc", 6);
         std::memcpy(&record[slots[2].offset], text.data(), text.size() * sizeof(char16_t));
         return record;
@@ -121,7 +121,7 @@ TEST(SavedRecords, ABatchThatIsBeingSortedIsReadInItsFinalOrder) {
     for (DWORD number = 0; number < 1600; ++number) {
         document->put({.region = {}, .city = {}, .amount = number, .notes = {}, .label = {}}, record);
         ASSERT_EQ(document->records->addRecord(record), errors::none);
-        const BatchPlace newest = document->records->locateRecord(number);
+        const RecordAddress newest = document->records->locateRecord(number);
         if (newest.index > 2) continue;
         // Reads the first record of the open batch, and that of the batch before, which another thread may be
         // sorting.
@@ -142,7 +142,7 @@ TEST(SavedRecords, GetNewFormulaValuesWithoutLosingTheirOrder) {
     for (DWORD number = 0; number < rows.size(); ++number) {
         record.beginRecord();
         ASSERT_EQ(document->records->fetchRecord(number, record, {.formula = false}), errors::none);
-        record.storeText(document->place(SavingReport::label), document->take(record).city + u"!");
+        record.storeText(document->slot(SavingReport::label), document->take(record).city + u"!");
         ASSERT_EQ(document->records->appendFormulaRecord(record), errors::none);
     }
     EXPECT_EQ(document->records->appendFormulaRecord(record), savedErrors::appendingFormulas);

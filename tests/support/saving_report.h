@@ -51,10 +51,10 @@ public:
                                              u"Orders.Notes", u"@Label"};
         return field(CString(names[column]));
     }
-    const FieldPlace& place(Column column) const { return *places_[column]; }
+    const FieldSlot& slot(Column column) const { return *slots_[column]; }
     DSKeyList keysOf(std::initializer_list<std::pair<Column, QVSortDirection>> columns) const {
         DSKeyList keys(context->getStringCompare());
-        for (const auto& [column, direction] : columns) keys.add(DSKeyEntry(place(column), direction, 0));
+        for (const auto& [column, direction] : columns) keys.add(DSKeyEntry(slot(column), direction, 0));
         return keys;
     }
     void sortBy(const DSKeyList& keys) {
@@ -64,19 +64,19 @@ public:
 
     void put(const SavedRow& row, DSRecordValueBuffer& record) const {
         record.beginRecord();
-        if (row.region) record.storeText(place(region), *row.region);
-        record.storeText(place(city), row.city);
-        record.storeValue(place(amount), row.amount ? &*row.amount : nullptr);
-        record.storeText(place(label), row.label);
+        if (row.region) record.storeText(slot(region), *row.region);
+        record.storeText(slot(city), row.city);
+        record.storeValue(slot(amount), row.amount ? &*row.amount : nullptr);
+        record.storeText(slot(label), row.label);
         if (!withMemo) return;
-        DSMemoBlobValue memo(place(notes).type, place(notes).offset);
+        DSMemoBlobValue memo(slot(notes).type, slot(notes).offset);
         if (row.notes) memo.setMemoData(*row.notes);
-        record.storeMemo(place(notes), std::move(memo));
+        record.storeMemo(slot(notes), std::move(memo));
     }
     SavedRow take(DSRecordValueBuffer& record) const {
         const auto valueOf = [&](Column column) {
             const void* value = nullptr;
-            EXPECT_EQ(record.getValue(place(column), value), errors::none);
+            EXPECT_EQ(record.getValue(slot(column), value), errors::none);
             return value;
         };
         const auto textOf = [&](Column column) {
@@ -178,25 +178,25 @@ private:
             if (column == notes && !withMemo) continue;
             uses_.emplace_back(&fieldOf(column));
             const RecordArea area = column == label ? RecordArea::formula : RecordArea::database;
-            FieldPlace& place = contents.places.emplace_back(fieldOf(column), area, NullConversion());
+            FieldSlot& slot = contents.slots.emplace_back(fieldOf(column), area, NullConversion());
             if (column == city || column == label) {
-                place.type = ValueType::string;
-                place.length = maxSlotLength;
-                place.valueLength = 100000;
+                slot.type = ValueType::string;
+                slot.length = maxSlotLength;
+                slot.valueLength = 100000;
             }
-            slots[static_cast<std::size_t>(area)].assign(place);
+            slots[static_cast<std::size_t>(area)].assign(slot);
         }
         contents.databaseLength = slots[0].length() + sequenceNumberLength;
         contents.formulaLength = slots[1].length();
         layout = new RecordLayout(std::move(contents));
         for (const Column column : {region, city, amount, notes, label})
-            places_[column] = layout->find(fieldOf(column));
+            slots_[column] = layout->find(fieldOf(column));
         records = new SRSavedRecords(*context, layout, StoreMode::arrivalOrder);
         view.setSavedRecords(records.get());
     }
 
     std::vector<FieldReference> uses_;
-    const FieldPlace* places_[label + 1] = {};
+    const FieldSlot* slots_[label + 1] = {};
 };
 
 }  // namespace varnock

@@ -172,10 +172,10 @@ private:
             DSRecordValueCache& record = records.emplace_back(nullptr, layout);
             record.beginRecord();
             for (const RecordArea area : {RecordArea::database, RecordArea::formula}) {
-                for (const FieldPlace& place : layout->places(area)) {
+                for (const FieldSlot& slot : layout->slots(area)) {
                     const void* value = nullptr;
-                    ASSERT_EQ(rows.getValue(RecordPlace::current, *place.field.get(), value), errors::none);
-                    record.storeValue(place, value);
+                    ASSERT_EQ(rows.getValue(RecordPlace::current, *slot.field.get(), value), errors::none);
+                    record.storeValue(slot, value);
                 }
             }
         }

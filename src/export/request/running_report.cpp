@@ -49,8 +49,8 @@ ErrorNumber checkColumnsOfSearch(RDFormulaFieldDefinition& condition, const DSDa
                                  const RDReportDefinition& report, bool mayRead) {
     const RecordLayout& layout = source.recordHolder().layout();
     std::vector<CString> readTables;
-    for (const FieldPlace& place : layout.places(RecordArea::database))
-        std::ranges::move(tablesOf(place.field.get()), std::back_inserter(readTables));
+    for (const FieldSlot& slot : layout.slots(RecordArea::database))
+        std::ranges::move(tablesOf(slot.field.get()), std::back_inserter(readTables));
     FieldCollector used;
     condition.collectFields(used);
     for (const RDFieldDefinition* field : used.fields()) {

@@ -194,11 +194,11 @@ void addLevelSummaryItems(AnalysisState& state) {
 // before the first `checkForChanges`.
 bool areKeysInLayout(const DSKeyList& keys, const RecordLayout& layout) {
     return std::ranges::all_of(keys.entries(), [&](const DSKeyEntry& key) {
-        const auto isAt = [&](const ValuePlace& place) {
-            return place.type == key.type && place.area == key.area && place.offset == key.offset &&
-                   place.presenceBit == key.presenceBit && place.length == key.length;
+        const auto isAt = [&](const ValueSlot& slot) {
+            return slot.type == key.type && slot.area == key.area && slot.offset == key.offset &&
+                   slot.presenceBit == key.presenceBit && slot.length == key.length;
         };
-        return std::ranges::any_of(layout.places(key.area), isAt) ||
+        return std::ranges::any_of(layout.slots(key.area), isAt) ||
                std::ranges::any_of(layout.groupOrdinals(), isAt);
     });
 }

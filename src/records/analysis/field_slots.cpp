@@ -29,11 +29,11 @@ DWORD slotLengthOfItem(const AnalysisFieldItem& item) {
 }
 
 void assignSlot(ImageSlots& slots, AnalysisFieldItem& item) {
-    ValuePlace place;
-    place.length = slotLengthOfItem(item);
-    slots.assign(place);
-    item.layoutIndex = place.presenceBit;
-    item.valueOffset = place.offset;
+    ValueSlot slot;
+    slot.length = slotLengthOfItem(item);
+    slots.assign(slot);
+    item.layoutIndex = slot.presenceBit;
+    item.valueOffset = slot.offset;
 }
 
 // Assigns slots to all items, and returns the length of the memory block that contains the slots.
@@ -64,7 +64,7 @@ bool takeSparePlace(SeenReport& seen, AnalysisSummaryFieldItem& item) {
     return true;
 }
 
-ValuePlace groupOrdinalPlace() {
+ValueSlot groupOrdinalSlot() {
     return {.type = ValueType::int32u, .area = RecordArea::formula, .length = sizeof(DWORD)};
 }
 
@@ -97,41 +97,41 @@ public:
 private:
     void add(const AnalysisFieldItem& item, RecordArea area) {
         if (!item.field) return;
-        FieldPlace& place = contents_.places.emplace_back(*item.field.get(), area, seen_.nulls);
-        place.presenceBit = item.layoutIndex;
-        place.offset = item.valueOffset;
-        if (seen_.hasNarrowTexts && place.type == ValueType::string)
-            place.length = slotLengthOf(place.type, item.field->usualLength() / 2);
+        FieldSlot& slot = contents_.slots.emplace_back(*item.field.get(), area, seen_.nulls);
+        slot.presenceBit = item.layoutIndex;
+        slot.offset = item.valueOffset;
+        if (seen_.hasNarrowTexts && slot.type == ValueType::string)
+            slot.length = slotLengthOf(slot.type, item.field->usualLength() / 2);
     }
 
-    // Adds a place for a total that no summary uses. Without it, the total's long texts would be lost when
+    // Adds a slot for a total that no summary uses. Without it, the total's long texts would be lost when
     // the records are stored.
     void addSpare(const AnalysisSummaryFieldItem& item) {
         if (item.shape.type == ValueType::none) return;
-        FieldPlace& place = contents_.places.emplace_back();
-        place.type = item.shape.type;
-        place.presenceBit = item.layoutIndex;
-        place.offset = item.valueOffset;
-        place.valueLength = item.shape.length;
-        const bool isNarrow = seen_.hasNarrowTexts && place.type == ValueType::string;
-        place.length = slotLengthOf(place.type, isNarrow ? place.valueLength / 2 : place.valueLength);
+        FieldSlot& slot = contents_.slots.emplace_back();
+        slot.type = item.shape.type;
+        slot.presenceBit = item.layoutIndex;
+        slot.offset = item.valueOffset;
+        slot.valueLength = item.shape.length;
+        const bool isNarrow = seen_.hasNarrowTexts && slot.type == ValueType::string;
+        slot.length = slotLengthOf(slot.type, isNarrow ? slot.valueLength / 2 : slot.valueLength);
     }
 
     void addPrintTime(RDFieldDefinition* field) {
         if (!field) return;
-        contents_.places.emplace_back(*field, RecordArea::printTime, seen_.nulls);
+        contents_.slots.emplace_back(*field, RecordArea::printTime, seen_.nulls);
         ++printTimeCount_;
     }
 
-    // Adds a place for the running number of each group with `QVSortDirection::recordOrder`. These numbers
+    // Adds a slot for the running number of each group with `QVSortDirection::recordOrder`. These numbers
     // come right after the bits that mark nulls.
     void addGroupOrdinals() {
         const WORD count = seen_.sizes.groupsInRecordOrder;
         const DWORD first = (seen_.sizes.recurringSlots + 7u) / 8;
         for (WORD index = 0; index < count; ++index) {
-            ValuePlace& place = contents_.groupOrdinals.emplace_back(groupOrdinalPlace());
-            place.presenceBit = index;
-            place.offset = first + index * place.length;
+            ValueSlot& slot = contents_.groupOrdinals.emplace_back(groupOrdinalSlot());
+            slot.presenceBit = index;
+            slot.offset = first + index * slot.length;
         }
     }
 
@@ -235,9 +235,9 @@ void layOutAddedSummaries(AnalysisState& state) {
     const RecordLayoutPtr stored = makeLayout(state);
     WORD bit = 0;
     DWORD storedEnd = 0;
-    for (const FieldPlace& place : stored->places(RecordArea::database)) {
-        bit = std::max<WORD>(bit, place.presenceBit + 1);
-        storedEnd = std::max(storedEnd, place.offset + place.length);
+    for (const FieldSlot& slot : stored->slots(RecordArea::database)) {
+        bit = std::max<WORD>(bit, slot.presenceBit + 1);
+        storedEnd = std::max(storedEnd, slot.offset + slot.length);
     }
     std::vector<AnalysisSummaryFieldItem> added;
     for (RDSummaryFieldDefinition* summary : state.context->collectSummaries(true)) {
@@ -254,9 +254,9 @@ void layOutAddedSummaries(AnalysisState& state) {
         item.valueOffset = end;
         item.layoutIndex = static_cast<WORD>(bit + index);
     }
-    // Checks that the places computed here are free in the stored records. If they aren't, the records don't
+    // Checks that the slots computed here are free in the stored records. If they aren't, the records don't
     // have these totals: leaves the summaries out, so that the next check finds them missing and has them
-    // read. If the layout isn't sound, the places can't be checked yet: `takeStoredLayout` corrects those of
+    // read. If the layout isn't sound, the slots can't be checked yet: `takeStoredLayout` corrects those of
     // older files later.
     if (end >= storedEnd || !stored->isSound())
         seen.summaryItems.insert(seen.summaryItems.end(), added.begin(), added.end());
@@ -311,8 +311,8 @@ void layOutFormulas(AnalysisState& state, EvaluationTime time) {
     const auto count = static_cast<WORD>(items.size() + ordinals);
     ImageSlots slots(count);
     for (WORD index = 0; index < ordinals; ++index) {
-        ValuePlace place = groupOrdinalPlace();
-        slots.assign(place);
+        ValueSlot slot = groupOrdinalSlot();
+        slots.assign(slot);
     }
     for (AnalysisFormulaFieldItem& item : items) assignSlot(slots, item);
     (isRecurring ? sizes.recurringSlots : sizes.constantFormulas) = count;
@@ -330,9 +330,9 @@ DSKeyList makeSortKeys(const AnalysisState& state) {
     // can't sort records.
     const auto add = [&](const RDFieldDefinition* field, QVSortDirection direction, LONG condition,
                          bool followsValue = false) {
-        const FieldPlace* place = field ? layout.find(*field) : nullptr;
-        if (!place || !place->isInImage() || place->isMemoOrBlob()) return false;
-        DSKeyEntry key(*place, direction, condition);
+        const FieldSlot* slot = field ? layout.find(*field) : nullptr;
+        if (!slot || !slot->isInImage() || slot->isMemoOrBlob()) return false;
+        DSKeyEntry key(*slot, direction, condition);
         key.followsValue = followsValue;
         keys.addUnique(std::move(key));
         return true;
@@ -344,7 +344,7 @@ DSKeyList makeSortKeys(const AnalysisState& state) {
         if (options.sortDirection() == QVSortDirection::recordOrder) {
             if (ordinals == layout.groupOrdinals().size()) continue;
             DSKeyEntry key;
-            static_cast<ValuePlace&>(key) = layout.groupOrdinals()[ordinals++];
+            static_cast<ValueSlot&>(key) = layout.groupOrdinals()[ordinals++];
             keys.add(std::move(key));
         } else if (options.sortDirection() == QVSortDirection::specifiedOrder) {
             const bool othersFollow = options.isSpecifiedOrderKeepingOwnGroups();

@@ -168,8 +168,8 @@ std::size_t FirstPassAnalysisObject::crossTabCount() const noexcept {
 }
 
 EvaluationTime FirstPassAnalysisObject::getFieldEvaluationTime(const RDFieldDefinition& field) const {
-    const FieldPlace* place = layout()->find(field);
-    return place ? place->evaluationTime() : field.getEvaluationTime();
+    const FieldSlot* slot = layout()->find(field);
+    return slot ? slot->evaluationTime() : field.getEvaluationTime();
 }
 
 bool FirstPassAnalysisObject::readsMemoFieldsFirst() const noexcept {
@@ -195,9 +195,9 @@ ErrorNumber FirstPassAnalysisObject::evaluatePrintTimeFormulas(const RDSection& 
     const auto found = order.empty() ? order.end() : order.find(&section);
     if (found == order.end()) return errors::none;
     for (const FieldReference& formula : found->second.formulas) {
-        const FieldPlace* place = formula ? record.layout().find(*formula.get()) : nullptr;
-        if (!place || place->area != RecordArea::printTime) continue;
-        if (ErrorNumber error = record.evaluateFormula(*place, &cursor))
+        const FieldSlot* slot = formula ? record.layout().find(*formula.get()) : nullptr;
+        if (!slot || slot->area != RecordArea::printTime) continue;
+        if (ErrorNumber error = record.evaluateFormula(*slot, &cursor))
             return setError(printTimeFormulaFailed, error);
     }
     return errors::none;

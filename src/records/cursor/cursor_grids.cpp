@@ -66,9 +66,9 @@ private:
     ErrorNumber visitCurrent(std::span<RDFormulaFieldDefinition* const> formulas, const Visit& visit) {
         DSRecordValueCache& record = *cursor_.currentRecord();
         for (const RDFormulaFieldDefinition* formula : formulas) {
-            const FieldPlace* place = record.layout().find(*formula);
-            if (!place || place->area != RecordArea::printTime) continue;
-            if (ErrorNumber error = record.evaluateFormula(*place, &cursor_))
+            const FieldSlot* slot = record.layout().find(*formula);
+            if (!slot || slot->area != RecordArea::printTime) continue;
+            if (ErrorNumber error = record.evaluateFormula(*slot, &cursor_))
                 return setError(printTimeFormulasFailed, error);
         }
         DSTotallerRecordValueCache withTotals(record, *this);

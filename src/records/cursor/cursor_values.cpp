@@ -42,7 +42,7 @@ ErrorNumber RecordCursor::getValue(RecordPlace place, const RDFieldDefinition& f
 
 ErrorNumber RecordCursor::readValue(RecordPlace place, const RDFieldDefinition& field, const void*& value) {
     DSRecordValueCache* record = recordAt(place);
-    if (const FieldPlace* kept = record ? record->layout().find(field) : nullptr) {
+    if (const FieldSlot* kept = record ? record->layout().find(field) : nullptr) {
         if (place == RecordPlace::current || kept->area != RecordArea::printTime)
             return record->getValue(*kept, value, this);
         if (place == RecordPlace::next && !std::exchange(nextHasKeptValues_, true)) {
@@ -64,13 +64,13 @@ ErrorNumber RecordCursor::readValue(RecordPlace place, const RDFieldDefinition& 
         if (runningTotals_ && place != RecordPlace::next) {
             if (ErrorNumber error = runningTotals_->getValue(field, value)) return error;
         }
-    } else if (const FieldPlace* constant = holder.layout().find(field)) {
+    } else if (const FieldSlot* constant = holder.layout().find(field)) {
         if (constant->evaluationTime() == EvaluationTime::beforeReading)
             value = holder.constants().getValue(*constant);
         return errors::none;
     } else {
         const bool hasValues = record && !record->isAtEnd() && source_->firstPassAnalysis();
-        return hasValues ? setError(errors::fieldHasNoPlace, errors::none, field.getName()) : errors::none;
+        return hasValues ? setError(errors::fieldHasNoSlot, errors::none, field.getName()) : errors::none;
     }
     if (!value) value = holder.layout().nulls().otherReplacement(field.valueType());
     return errors::none;
@@ -113,8 +113,8 @@ ErrorNumber RecordCursor::getBlob(const RDFieldDefinition& field, std::span<cons
     bytes = {};
     const void* value = nullptr;
     if (ErrorNumber error = getValue(RecordPlace::current, field, value)) return error;
-    const FieldPlace* place = value && currentRecord() ? currentRecord()->layout().find(field) : nullptr;
-    if (place && place->isMemoOrBlob()) bytes = currentRecord()->memoValues()[place->slot].bytes();
+    const FieldSlot* slot = value && currentRecord() ? currentRecord()->layout().find(field) : nullptr;
+    if (slot && slot->isMemoOrBlob()) bytes = currentRecord()->memoValues()[slot->index].bytes();
     return errors::none;
 }
 
@@ -170,8 +170,8 @@ bool RecordCursor::noteAmount(const void* place) {
 void RecordCursor::setSpecialVariableValue(QVSpecialVarType type, DWORD value,
                                            DSRecordValueCache& record) const {
     const DSDataSource& holder = source_->recordHolder();
-    const FieldPlace* place = holder.plan().specialPlace(type);
-    if (place && &record.layout() == &holder.layout()) record.storeFieldValue(*place, &value);
+    const FieldSlot* slot = holder.plan().specialSlot(type);
+    if (slot && &record.layout() == &holder.layout()) record.storeFieldValue(*slot, &value);
 }
 
 void RecordCursor::setPageNumber(DWORD page) {
@@ -184,14 +184,14 @@ ErrorNumber RecordCursor::setPageCount(std::optional<DWORD> count, DWORD page) {
     if (!source_ || !record || &record->layout() != &source_->recordHolder().layout()) return errors::none;
     // Uses this page as the last one until the count is known.
     setSpecialVariableValue(QVSpecialVarType::totalPageCount, count.value_or(page), *record);
-    const FieldPlace* place = source_->recordHolder().plan().specialPlace(QVSpecialVarType::pageNofM);
-    if (!place) return errors::none;
+    const FieldSlot* slot = source_->recordHolder().plan().specialSlot(QVSpecialVarType::pageNofM);
+    if (!slot) return errors::none;
     CString text;
     if (!(count ? loadFormattedMessage(text, pageOfPagesText, page, *count)
                 : loadFormattedMessage(text, pageAloneText, page))) {
         return setError(pageCountFailed);
     }
-    record->storeFieldValue(*place, text.c_str());
+    record->storeFieldValue(*slot, text.c_str());
     return errors::none;
 }
 

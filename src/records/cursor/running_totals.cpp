@@ -13,10 +13,10 @@ namespace {
 
 ErrorNumber testConditionFormula(RDFormulaFieldDefinition& formula, RecordCursor& cursor, bool& holds) {
     DSRecordValueCache& record = *cursor.currentRecord();
-    const FieldPlace* place = record.layout().find(formula);
+    const FieldSlot* slot = record.layout().find(formula);
     // Evaluates the condition here, because no section does.
-    if (place && place->area == RecordArea::printTime) {
-        if (ErrorNumber error = record.evaluateFormula(*place, &cursor)) return error;
+    if (slot && slot->area == RecordArea::printTime) {
+        if (ErrorNumber error = record.evaluateFormula(*slot, &cursor)) return error;
     }
     const void* value = nullptr;
     if (ErrorNumber error = cursor.getValue(RecordPlace::current, formula, value)) return error;
@@ -86,22 +86,22 @@ ErrorNumber DSGroupSummaries::runWatchedFormulas(RecordCursor& cursor, std::vect
     }
     DSRecordValueCache& record = *cursor.currentRecord();
     for (const FieldReference& formula : analysis->watchedFormulas()) {
-        const FieldPlace* place = formula ? record.layout().find(*formula.get()) : nullptr;
-        if (!place || place->area != RecordArea::printTime) continue;
+        const FieldSlot* slot = formula ? record.layout().find(*formula.get()) : nullptr;
+        if (!slot || slot->area != RecordArea::printTime) continue;
         const void* value = nullptr;
-        ErrorNumber error = record.evaluateFormula(*place, &cursor);
-        if (!error) error = record.getValue(*place, value, &cursor);
+        ErrorNumber error = record.evaluateFormula(*slot, &cursor);
+        if (!error) error = record.getValue(*slot, value, &cursor);
         if (error) return error;
-        values.push_back({formula, place->type, ValueCopy(place->type, value)});
+        values.push_back({formula, slot->type, ValueCopy(slot->type, value)});
     }
     return variables ? cursor.restoreFormulaVariables(variables.get()) : errors::none;
 }
 
 void DSGroupSummaries::restoreWatchedValues(DSRecordValueCache& record) const {
     for (const WatchedValue& watched : watchedValues_) {
-        const FieldPlace* place = watched.formula ? record.layout().find(*watched.formula.get()) : nullptr;
-        if (place && place->area == RecordArea::printTime && place->type == watched.type)
-            record.storeFieldValue(*place, watched.value.get());
+        const FieldSlot* slot = watched.formula ? record.layout().find(*watched.formula.get()) : nullptr;
+        if (slot && slot->area == RecordArea::printTime && slot->type == watched.type)
+            record.storeFieldValue(*slot, watched.value.get());
     }
 }
 

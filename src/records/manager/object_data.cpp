@@ -124,7 +124,7 @@ ErrorNumber DataSourceManager::storeObjectData(TslvStream& stream) {
     if (!report().grids().olapGrids().empty()) {
         const auto isFormer = [this](const DSDataSource* source) {
             const RecordRun& run = source->run();
-            return source->hasSavedRecords() && !run.layout->places(RecordArea::database).empty() &&
+            return source->hasSavedRecords() && !run.layout->slots(RecordArea::database).empty() &&
                    run.analysis->rowsOrigin() == origins_.beforeRefresh();
         };
         const bool hasFormerRecords = std::ranges::any_of(readingSources(), isFormer);

@@ -29,8 +29,8 @@ void DSDataSource::updatePrintDateTime() {
 
 // Stores null if `moment` is -1, which means an unknown date or time.
 void DSDataSource::storeSpecialValue(QVSpecialVarType type, LONG moment) {
-    if (const FieldPlace* place = run_.plan.specialPlace(type))
-        run_.constants.storeValue(*place, moment < 0 ? nullptr : &moment);
+    if (const FieldSlot* slot = run_.plan.specialSlot(type))
+        run_.constants.storeValue(*slot, moment < 0 ? nullptr : &moment);
 }
 
 void DSDataSource::fillSpecialValues() {
@@ -45,8 +45,8 @@ void DSDataSource::fillSpecialValues() {
     for (const SpecialValue& value : specialValuesOf(document())) {
         if (!value.isText) {
             storeSpecialValue(value.type, value.moment);
-        } else if (const FieldPlace* place = run_.plan.specialPlace(value.type)) {
-            run_.constants.storeValue(*place, value.text.c_str());
+        } else if (const FieldSlot* slot = run_.plan.specialSlot(value.type)) {
+            run_.constants.storeValue(*slot, value.text.c_str());
         }
     }
 }
@@ -54,10 +54,10 @@ void DSDataSource::fillSpecialValues() {
 void DSDataSource::takeFormerValues(std::vector<SpecialValue>& present) const {
     if (!run_.valid.savedRecords || !run_.isUnicode) return;
     for (SpecialValue& value : present) {
-        const FieldPlace* place = run_.plan.specialPlace(value.type);
-        if (!place) continue;
-        const void* stored = run_.constants.getValue(*place);
-        if (stored == place->nullValue) stored = nullptr;
+        const FieldSlot* slot = run_.plan.specialSlot(value.type);
+        if (!slot) continue;
+        const void* stored = run_.constants.getValue(*slot);
+        if (stored == slot->nullValue) stored = nullptr;
         SpecialValue former{.type = value.type, .isText = value.isText};
         if (stored && value.isText) former.text = textOfValue(stored);
         if (stored && !value.isText) std::memcpy(&former.moment, stored, sizeof former.moment);

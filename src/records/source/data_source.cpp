@@ -88,13 +88,13 @@ ErrorNumber DSDataSource::loadImages(DSRecordValueCache& record) {
     return error ? setError(sourceErrors::fetchingRecord, error) : errors::none;
 }
 
-ErrorNumber DSDataSource::loadLongValue(DSRecordValueCache& record, const FieldPlace& place) {
+ErrorNumber DSDataSource::loadLongValue(DSRecordValueCache& record, const FieldSlot& slot) {
     if (reader_ && &record == currentRecord_.get()) return reader_->readMemos(record);
-    return run_.records ? run_.records->loadLongValue(record, place) : errors::none;
+    return run_.records ? run_.records->loadLongValue(record, slot) : errors::none;
 }
 
 // Loads all summaries of the group at once; the cursor reuses them until the group ends.
-ErrorNumber DSDataSource::computeSummary(DSRecordValueCache& record, const FieldPlace& summary) {
+ErrorNumber DSDataSource::computeSummary(DSRecordValueCache& record, const FieldSlot& summary) {
     const LONG level = static_cast<const RDSummaryFieldDefinition*>(summary.field.get())->getGroupLevel();
     const bool isInGroup = record.isAtEnd() || record.viewPosition != DSRecordValueCache::noRecord;
     if (level < 0 || !isInGroup || !getTotaller()) return errors::none;

@@ -237,8 +237,8 @@ private:
 
     // --- data_source.cpp
     ErrorNumber loadImages(DSRecordValueCache& record) override;
-    ErrorNumber loadLongValue(DSRecordValueCache& record, const FieldPlace& place) override;
-    ErrorNumber computeSummary(DSRecordValueCache& record, const FieldPlace& summary) override;
+    ErrorNumber loadLongValue(DSRecordValueCache& record, const FieldSlot& slot) override;
+    ErrorNumber computeSummary(DSRecordValueCache& record, const FieldSlot& summary) override;
     ErrorNumber evaluateOnRecord(DSRecordValueCache& record, RDFormulaFieldDefinitionBase& formula) override;
     ErrorNumber findFirstOfGroup(const DSRecordValueCache& record, WORD level,
                                  CountedPtr<DSRecordValueCache>& first) override;
@@ -284,10 +284,10 @@ private:
     void reportReading(DSStatusSink& sink, DWORD expected);
 
     // --- record_steps.cpp
-    ErrorNumber evaluateReadTimeFormulas(const std::vector<const FieldPlace*>& formulas) {
+    ErrorNumber evaluateReadTimeFormulas(const std::vector<const FieldSlot*>& formulas) {
         return formulas.empty() ? errors::none : runReadTimeFormulas(formulas);
     }
-    ErrorNumber runReadTimeFormulas(const std::vector<const FieldPlace*>& formulas);
+    ErrorNumber runReadTimeFormulas(const std::vector<const FieldSlot*>& formulas);
     ErrorNumber selectRecord(bool evaluatesFormulas, bool& keep);
     ErrorNumber totalRecord();
     ErrorNumber selectForPrinting(DSRecordValueCache& record, bool applyGroupSelection, bool& keep);

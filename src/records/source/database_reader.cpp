@@ -33,11 +33,11 @@ public:
         }
         selectionIsDone_ =
             prepared.selectionIsDone || (prepared.selectionIsWhole && binding_.isSelectionDone());
-        // Adds an entry for each database place of the layout, even if its field has no column in the query,
-        // so that `fields_` has the same indexes as the places.
-        for (const FieldPlace& place : layout_->places(RecordArea::database)) {
-            RDFieldDefinition* field = place.field.get();
-            fields_.push_back({.field = field, .slot = place.presenceBit, .offset = place.offset});
+        // Adds an entry for each database slot of the layout, even if its field has no column in the query,
+        // so that `fields_` has the same indexes as the slots.
+        for (const FieldSlot& slot : layout_->slots(RecordArea::database)) {
+            RDFieldDefinition* field = slot.field.get();
+            fields_.push_back({.field = field, .slot = slot.presenceBit, .offset = slot.offset});
         }
         const CZErrorInfoPtr before = getCurrentError();
         binding_.bind(fields_);
@@ -51,14 +51,14 @@ public:
     ErrorNumber readConstants(DSConstantRecordBuffer& constants, bool& stored) override {
         stored = false;
         if (binding_.isAtEnd()) return errors::none;
-        for (const FieldPlace& place : layout_->places(RecordArea::constantDatabase)) {
-            if (!place.field || place.field->getKind() == FieldKind::specialVariable) continue;
+        for (const FieldSlot& slot : layout_->slots(RecordArea::constantDatabase)) {
+            if (!slot.field || slot.field->getKind() == FieldKind::specialVariable) continue;
             // Reads the value into a small buffer: a presence bit, then the value, aligned for any type.
-            BoundField bound{.field = place.field.get(), .offset = sizeof(double)};
+            BoundField bound{.field = slot.field.get(), .offset = sizeof(double)};
             binding_.bind({&bound, 1});
-            std::vector<BYTE> image(bound.offset + std::max<DWORD>(place.valueLength, sizeof(double)));
+            std::vector<BYTE> image(bound.offset + std::max<DWORD>(slot.valueLength, sizeof(double)));
             if (ErrorNumber error = binding_.readRowValues({&bound, 1}, image.data(), nullptr)) return error;
-            constants.storeValue(place, isValuePresent(image.data(), 0) ? &image[bound.offset] : nullptr);
+            constants.storeValue(slot, isValuePresent(image.data(), 0) ? &image[bound.offset] : nullptr);
             stored = true;
         }
         return errors::none;
@@ -77,31 +77,31 @@ public:
     }
 
     ErrorNumber readMemos(DSRecordValueBuffer& record) override {
-        for (const FieldPlace* place : layout_->memoPlaces()) {
-            if (place->area != RecordArea::database) continue;
-            const BoundField& field = fields_[place - layout_->places(RecordArea::database).data()];
-            DSMemoBlobValue value(place->type, place->offset);
-            if (isBlobType(place->type)) {
+        for (const FieldSlot* slot : layout_->memoSlots()) {
+            if (slot->area != RecordArea::database) continue;
+            const BoundField& field = fields_[slot - layout_->slots(RecordArea::database).data()];
+            DSMemoBlobValue value(slot->type, slot->offset);
+            if (isBlobType(slot->type)) {
                 GlobalBlockPtr blob;
                 if (ErrorNumber error = binding_.readBlobValue(field, blob)) return error;
                 if (blob) value.setBlobData(std::move(blob));
             } else if (const std::optional<TextView> text = binding_.readMemoValue(field)) {
                 value.setMemoData(CString(*text));
             }
-            record.storeMemo(*place, std::move(value));
+            record.storeMemo(*slot, std::move(value));
         }
         return errors::none;
     }
 
 private:
     ErrorNumber takeLongText(const BoundField& field, TextView text) override {
-        filling_->storeText(layout_->places(RecordArea::database)[&field - fields_.data()], text);
+        filling_->storeText(layout_->slots(RecordArea::database)[&field - fields_.data()], text);
         return errors::none;
     }
 
     RecordLayoutPtr layout_;
     QEFieldBinding binding_;
-    // The bound columns, in the order of the layout's database places.
+    // The bound columns, in the order of the layout's database slots.
     BoundFields fields_;
     DSRecordValueBuffer* filling_ = nullptr;
     bool selectionIsDone_ = false;

@@ -292,7 +292,7 @@ ErrorNumber DSDataSource::readRecords(const Slice& slice, bool& ended) {
 ErrorNumber DSDataSource::processRecord() {
     ++counts_.read;
     DSRecordValueCache& record = *currentRecord_;
-    const bool hasMemos = !run_.layout->memoPlaces().empty();
+    const bool hasMemos = !run_.layout->memoSlots().empty();
     const bool memosFirst = hasMemos && run_.analysis->readsMemoFieldsFirst();
     if (ErrorNumber error = memosFirst ? reader_->readMemos(record) : errors::none) {
         return setError(sourceErrors::readingRecord, error);
@@ -315,7 +315,7 @@ ErrorNumber DSDataSource::processRecord() {
 // need it.
 ErrorNumber DSDataSource::keepRejectedRecord() {
     if (ErrorNumber error =
-            run_.layout->memoPlaces().empty() ? errors::none : reader_->readMemos(*currentRecord_)) {
+            run_.layout->memoSlots().empty() ? errors::none : reader_->readMemos(*currentRecord_)) {
         return setError(sourceErrors::readingRecord, error);
     }
     rejected_.resize(run_.records->recordCount());

@@ -36,22 +36,22 @@ ErrorNumber DSDataSource::compareWithFormerRun() {
     DSDataView& former = *former_->view;
     const RecordLayoutPtr formerLayout = former_->layout;
     const auto refuse = [&] {
-        const auto places = run_.layout->places(RecordArea::database);
-        const auto added = std::ranges::find_if(places, [&](const FieldPlace& place) {
-            return place.field && !formerLayout->find(*place.field.get());
+        const auto slots = run_.layout->slots(RecordArea::database);
+        const auto added = std::ranges::find_if(slots, [&](const FieldSlot& slot) {
+            return slot.field && !formerLayout->find(*slot.field.get());
         });
         return setError(sourceErrors::searchNeedsOtherRecords, errors::none,
-                        added == places.end() ? CString() : added->field->getName());
+                        added == slots.end() ? CString() : added->field->getName());
     };
     if (former.getRecordCount() != run_.view->getRecordCount()) return refuse();
 
-    std::vector<std::pair<const FieldPlace*, const FieldPlace*>> compared;
-    for (const FieldPlace& place : formerLayout->places(RecordArea::database)) {
+    std::vector<std::pair<const FieldSlot*, const FieldSlot*>> compared;
+    for (const FieldSlot& slot : formerLayout->slots(RecordArea::database)) {
         // Skips fields that weren't read again, because the report no longer uses them.
-        const FieldPlace* now = place.field ? run_.layout->find(*place.field.get()) : nullptr;
-        if (!now || !now->isInImage() || isBlobType(place.type)) continue;
-        if (now->type != place.type) return refuse();
-        compared.emplace_back(&place, now);
+        const FieldSlot* now = slot.field ? run_.layout->find(*slot.field.get()) : nullptr;
+        if (!now || !now->isInImage() || isBlobType(slot.type)) continue;
+        if (now->type != slot.type) return refuse();
+        compared.emplace_back(&slot, now);
     }
     const RecordParts parts{.formula = false, .memos = true};
     DSRecordValueBuffer formerRecord(formerLayout);
@@ -61,12 +61,12 @@ ErrorNumber DSDataSource::compareWithFormerRun() {
         record.forgetRecord();
         if (ErrorNumber error = former.readRecord(position, formerRecord, parts)) return error;
         if (ErrorNumber error = run_.view->readRecord(position, record, parts)) return error;
-        for (const auto& [formerPlace, place] : compared) {
+        for (const auto& [formerSlot, slot] : compared) {
             const void* before = nullptr;
             const void* now = nullptr;
-            if (ErrorNumber error = formerRecord.getValue(*formerPlace, before)) return error;
-            if (ErrorNumber error = record.getValue(*place, now)) return error;
-            if (!isSameValue(place->type, before, now)) return refuse();
+            if (ErrorNumber error = formerRecord.getValue(*formerSlot, before)) return error;
+            if (ErrorNumber error = record.getValue(*slot, now)) return error;
+            if (!isSameValue(slot->type, before, now)) return refuse();
         }
     }
     return errors::none;
@@ -80,7 +80,7 @@ void DSDataSource::dropFormerRun(bool evenForViewer) noexcept {
     // Keeps the former run during a viewer's selection, because the report returns to that run afterwards.
     if (document().rootData().reportDefinition()->viewerSelection().isOn() && !evenForViewer) return;
     // A report without database columns reads nothing, so its former records haven't been replaced.
-    const bool hasRead = !run_.layout->places(RecordArea::database).empty();
+    const bool hasRead = !run_.layout->slots(RecordArea::database).empty();
     if (!isWaiting() && (hasRead || getDataSourceManager().isSearching())) former_.reset();
 }
 

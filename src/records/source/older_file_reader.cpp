@@ -30,23 +30,23 @@ public:
     }
 
     ErrorNumber readMemos(DSRecordValueBuffer& record) override {
-        for (const FieldPlace* place : record.layout().memoPlaces()) {
-            const FieldPlace* stored =
-                place->field ? widening_.narrowLayout().find(*place->field.get()) : nullptr;
+        for (const FieldSlot* slot : record.layout().memoSlots()) {
+            const FieldSlot* stored =
+                slot->field ? widening_.narrowLayout().find(*slot->field.get()) : nullptr;
             SavedMemoValue read;
             if (stored) {
-                if (ErrorNumber error = records_.readMemoValue(*place->field.get(), data_, stored->offset,
+                if (ErrorNumber error = records_.readMemoValue(*slot->field.get(), data_, stored->offset,
                                                                stored->presenceBit, read)) {
                     return error;
                 }
             }
-            DSMemoBlobValue value(place->type, place->offset);
+            DSMemoBlobValue value(slot->type, slot->offset);
             if (read.blob) {
                 value.setBlobData(std::move(read.blob));
             } else if (read.size > 0) {
                 value.setMemoData(std::move(read.text));
             }
-            record.storeMemo(*place, std::move(value));
+            record.storeMemo(*slot, std::move(value));
         }
         return errors::none;
     }

@@ -77,7 +77,7 @@ RecordPlan::RecordPlan(const DSReportContext& context, const RecordLayout& layou
     for (const RDGroupAreaPair* group : context.groups()) {
         const RDGroupOptions& options = group->groupOptions();
         if (!options.isSpecifiedOrderDiscardingOthers() || !options.orderFormula()) continue;
-        if (const FieldPlace* place = layout.find(*options.orderFormula())) discardingOrders.push_back(place);
+        if (const FieldSlot* slot = layout.find(*options.orderFormula())) discardingOrders.push_back(slot);
     }
 
     // Lists no alerts if the source selects by alerts, because these have already been triggered.
@@ -91,10 +91,10 @@ RecordPlan::RecordPlan(const DSReportContext& context, const RecordLayout& layou
 
     planFormulas(layout);
     for (const RecordArea area : {RecordArea::constantDatabase, RecordArea::printTime}) {
-        for (const FieldPlace& place : layout.places(area)) {
-            const auto kind = place.field ? static_cast<std::size_t>(place.field->getSpecialVarType())
-                                          : specialPlaces.size();
-            if (kind < specialPlaces.size()) specialPlaces[kind] = &place;
+        for (const FieldSlot& slot : layout.slots(area)) {
+            const auto kind =
+                slot.field ? static_cast<std::size_t>(slot.field->getSpecialVarType()) : specialSlots.size();
+            if (kind < specialSlots.size()) specialSlots[kind] = &slot;
         }
     }
 }
@@ -102,24 +102,24 @@ RecordPlan::RecordPlan(const DSReportContext& context, const RecordLayout& layou
 // Decides which formulas run for all records, not only for selected ones: those that a selection uses and, if
 // a selection uses variables, all formulas that use variables.
 void RecordPlan::planFormulas(const RecordLayout& layout) {
-    const std::span<const FieldPlace> formulas = layout.places(RecordArea::formula);
-    const auto fieldOf = [](const FieldPlace& place) { return place.field.get(); };
+    const std::span<const FieldSlot> formulas = layout.slots(RecordArea::formula);
+    const auto fieldOf = [](const FieldSlot& slot) { return slot.field.get(); };
     FieldCollector asked;
     recordSelection.collectFields(asked);
     alertSelection.collectFields(asked);
-    for (const FieldPlace* order : discardingOrders) order->field->collectFields(asked);
+    for (const FieldSlot* order : discardingOrders) order->field->collectFields(asked);
     keepsVariables = std::ranges::any_of(asked.fields(), changesVariables) ||
                      std::ranges::any_of(formulas, changesVariables, fieldOf);
     selectsByVariables = std::ranges::any_of(asked.fields(), hasLastingVariables);
     if (selectsByVariables) {
-        for (const FieldPlace& place : formulas) {
-            if (hasLastingVariables(place.field.get())) place.field->collectFields(asked);
+        for (const FieldSlot& slot : formulas) {
+            if (hasLastingVariables(slot.field.get())) slot.field->collectFields(asked);
         }
     }
-    for (const FieldPlace& place : formulas) {
-        if (!place.field) continue;
-        const bool isAsked = std::ranges::find(asked.fields(), place.field.get()) != asked.fields().end();
-        (isAsked ? formulasToSelectBy : otherFormulas).push_back(&place);
+    for (const FieldSlot& slot : formulas) {
+        if (!slot.field) continue;
+        const bool isAsked = std::ranges::find(asked.fields(), slot.field.get()) != asked.fields().end();
+        (isAsked ? formulasToSelectBy : otherFormulas).push_back(&slot);
     }
 }
 

@@ -37,8 +37,8 @@ struct RecordPlan {
                const DSDataSourceParameters& parameters);
 
     // Returns the special field's place in a record, or null if the report doesn't use the field.
-    const FieldPlace* specialPlace(QVSpecialVarType type) const noexcept {
-        return specialPlaces[static_cast<std::size_t>(type)];
+    const FieldSlot* specialSlot(QVSpecialVarType type) const noexcept {
+        return specialSlots[static_cast<std::size_t>(type)];
     }
     // Whether any selection can reject records while they are read.
     bool selectsRecords() const noexcept {
@@ -50,13 +50,13 @@ struct RecordPlan {
     Conditions alertSelection;
     // For groupings that name their groups and leave out all other records: the formulas that find the group
     // of a record.
-    std::vector<const FieldPlace*> discardingOrders;
+    std::vector<const FieldSlot*> discardingOrders;
     // The enabled alerts by group level; those on details come last.
     std::vector<std::vector<CountedPtr<RDReportAlert>>> alertsByLevel;
     // Formulas that run for all records, because selections use them, and formulas that run only for selected
     // records.
-    std::vector<const FieldPlace*> formulasToSelectBy;
-    std::vector<const FieldPlace*> otherFormulas;
+    std::vector<const FieldSlot*> formulasToSelectBy;
+    std::vector<const FieldSlot*> otherFormulas;
     // Whether formulas or selections keep values in variables from one record to the next.
     bool keepsVariables = false;
     // Whether selections use variables, and so may depend on earlier records.
@@ -66,7 +66,7 @@ struct RecordPlan {
     Conditions fetchSelection;
     Conditions groupSelection;
 
-    std::array<const FieldPlace*, static_cast<std::size_t>(QVSpecialVarType::count)> specialPlaces{};
+    std::array<const FieldSlot*, static_cast<std::size_t>(QVSpecialVarType::count)> specialSlots{};
 
 private:
     void planFormulas(const RecordLayout& layout);

@@ -12,7 +12,7 @@
 
 namespace varnock {
 
-ErrorNumber DSDataSource::runReadTimeFormulas(const std::vector<const FieldPlace*>& formulas) {
+ErrorNumber DSDataSource::runReadTimeFormulas(const std::vector<const FieldSlot*>& formulas) {
     const ErrorNumber error = currentRecord_->evaluateFormulas(formulas, cursor_);
     return error ? setError(sourceErrors::readTimeFormulas, error) : errors::none;
 }
@@ -26,7 +26,7 @@ ErrorNumber DSDataSource::selectRecord(bool evaluatesFormulas, bool& keep) {
     ErrorNumber error = evaluatesFormulas ? run_.plan.recordSelection.evaluate(cursor_, keep) : errors::none;
     if (!error && keep) error = run_.plan.alertSelection.evaluate(cursor_, keep);
     if (error) return setError(sourceErrors::recordSelection, error);
-    for (const FieldPlace* order : run_.plan.discardingOrders) {
+    for (const FieldSlot* order : run_.plan.discardingOrders) {
         if (!keep) break;
         const void* code = nullptr;
         if (ErrorNumber failed = currentRecord_->getValue(*order, code, &cursor_)) {
@@ -66,7 +66,7 @@ ErrorNumber DSDataSource::selectForPrinting(DSRecordValueCache& record, bool app
     if (!selectsGroups && run_.plan.fetchSelection.empty()) return errors::none;
     const CursorOn on(cursor_, record);
     // Sets the record number, because a group selection may use it. Rejected records are numbered too.
-    if (const FieldPlace* number = run_.plan.specialPlace(QVSpecialVarType::recordNumber)) {
+    if (const FieldSlot* number = run_.plan.specialSlot(QVSpecialVarType::recordNumber)) {
         const DWORD value = record.recordNumber + 1;
         record.storeFieldValue(*number, &value);
     }

@@ -21,8 +21,8 @@ public:
         // has now.
         DSKeyList own(keys.textOrder());
         for (DSKeyEntry key : keys.entries()) {
-            if (const FieldPlace* place = records.layout().find(*key.field.get()))
-                static_cast<ValuePlace&>(key) = *place;
+            if (const FieldSlot* slot = records.layout().find(*key.field.get()))
+                static_cast<ValueSlot&>(key) = *slot;
             own.add(std::move(key));
         }
         sorted_->setKeyList(own);
@@ -51,12 +51,12 @@ public:
     ErrorNumber readMemos(DSRecordValueBuffer& record) override {
         if (widening_) return readNarrowMemos(record);
         if (ErrorNumber error = records_->loadMemoValues(stored_)) return error;
-        for (const FieldPlace* place : record.layout().memoPlaces()) {
-            const FieldPlace* old = place->field ? stored_.layout().find(*place->field.get()) : place;
-            if (!old || old->slot >= stored_.memoValues().size()) continue;
-            DSMemoBlobValue value = stored_.memoValues()[old->slot];
+        for (const FieldSlot* slot : record.layout().memoSlots()) {
+            const FieldSlot* old = slot->field ? stored_.layout().find(*slot->field.get()) : slot;
+            if (!old || old->index >= stored_.memoValues().size()) continue;
+            DSMemoBlobValue value = stored_.memoValues()[old->index];
             if (ErrorNumber error = value.load()) return error;
-            record.storeMemo(*place, std::move(value));
+            record.storeMemo(*slot, std::move(value));
         }
         return errors::none;
     }
@@ -70,8 +70,8 @@ private:
             position_ = 0;
         }
         got = true;
-        const BatchPlace place{static_cast<WORD>(batchesBegun_ - 1), batch_.order[position_++]};
-        return records_->fetchRecordAt(place, stored_, {.formula = false});
+        const RecordAddress address{static_cast<WORD>(batchesBegun_ - 1), batch_.order[position_++]};
+        return records_->fetchRecordAt(address, stored_, {.formula = false});
     }
 
     ErrorNumber readSorted(bool& got) {
@@ -84,34 +84,34 @@ private:
     }
 
     ErrorNumber readColumns(DSRecordValueBuffer& record) {
-        for (const FieldPlace& place : record.layout().places(RecordArea::database)) {
-            const FieldPlace* old = place.field ? stored_.layout().find(*place.field.get()) : nullptr;
-            if (!old || place.isMemoOrBlob()) continue;
+        for (const FieldSlot& slot : record.layout().slots(RecordArea::database)) {
+            const FieldSlot* old = slot.field ? stored_.layout().find(*slot.field.get()) : nullptr;
+            if (!old || slot.isMemoOrBlob()) continue;
             const void* value = nullptr;
             if (ErrorNumber error = stored_.getValue(*old, value)) return error;
-            record.storeValue(place, value);
+            record.storeValue(slot, value);
         }
         return errors::none;
     }
 
     // Reads memos of older files as bytes, because their texts have one byte per character.
     ErrorNumber readNarrowMemos(DSRecordValueBuffer& record) {
-        for (const FieldPlace* place : record.layout().memoPlaces()) {
-            DSMemoBlobValue value(place->type, place->offset);
-            const FieldPlace* stored = place->field ? records_->layout().find(*place->field.get()) : nullptr;
+        for (const FieldSlot* slot : record.layout().memoSlots()) {
+            DSMemoBlobValue value(slot->type, slot->offset);
+            const FieldSlot* stored = slot->field ? records_->layout().find(*slot->field.get()) : nullptr;
             if (stored && stored->isMemoOrBlob()) {
-                FieldPlace asBytes = *stored;
+                FieldSlot asBytes = *stored;
                 asBytes.type = ValueType::blob;
                 if (ErrorNumber error = records_->loadLongValue(stored_, asBytes)) return error;
-                const DSMemoBlobValue& read = stored_.memoValues()[stored->slot];
-                if (isMemoType(place->type)) {
+                const DSMemoBlobValue& read = stored_.memoValues()[stored->index];
+                if (isMemoType(slot->type)) {
                     const std::string text(read.bytes().begin(), std::ranges::find(read.bytes(), 0));
                     if (!text.empty()) value.setMemoData(toWideString(text));
                 } else if (read.getBlobData()) {
                     value.setBlobData(read.getBlobData());
                 }
             }
-            record.storeMemo(*place, std::move(value));
+            record.storeMemo(*slot, std::move(value));
         }
         return errors::none;
     }
@@ -119,7 +119,7 @@ private:
     CountedPtr<SRSavedRecords> records_;
     const ReportRecordLayout* widening_;
     DSRecordValueBuffer stored_;
-    // Whether records can be copied whole; if false, each value is copied to its new place.
+    // Whether records can be copied whole; if false, each value is copied to its new slot.
     std::optional<bool> hasSameColumns_;
     // The records in sorted order; none if they are read in their order of arrival.
     CountedPtr<DSDataView> sorted_;

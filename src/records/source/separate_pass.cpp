@@ -128,10 +128,10 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
         return totalRecord();
     }
 
-    const BatchPlace place = run_.records->locateRecord(counts_.position);
+    const RecordAddress address = run_.records->locateRecord(counts_.position);
     // Skips records that `root_` doesn't show, because alerts select only among the records shown.
-    if (root_ && !root_->recordHolder().run_.view->isSelectedAt(place)) return errors::none;
-    const bool isMarked = run_.view->isSelectedAt(place);
+    if (root_ && !root_->recordHolder().run_.view->isSelectedAt(address)) return errors::none;
+    const bool isMarked = run_.view->isSelectedAt(address);
     bool keep = isMarked;
     bool evaluates = false;
     if (pass.doingFilter) {
@@ -144,7 +144,7 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     }
     if (!keep && !pass.doingFormulas) return errors::none;
 
-    if (ErrorNumber error = run_.records->fetchRecordAt(place, record, {.formula = !pass.doingFormulas}))
+    if (ErrorNumber error = run_.records->fetchRecordAt(address, record, {.formula = !pass.doingFormulas}))
         return error;
     record.clearOnDemandValues();
     if (pass.doingFormulas && (keep || pass.doingFilter)) {
@@ -152,7 +152,8 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     }
     if (pass.doingFilter) {
         if (ErrorNumber error = selectRecord(evaluates && !root_, keep)) return error;
-        if (keep != isMarked) keep ? run_.view->selectRecordAt(place) : run_.view->deselectRecordAt(place);
+        if (keep != isMarked)
+            keep ? run_.view->selectRecordAt(address) : run_.view->deselectRecordAt(address);
     }
     if (keep) {
         if (ErrorNumber error =

@@ -91,8 +91,8 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
     // without unused bytes. Loading adds up their `sizes`, so these must match the packed length.
     const RecordLayout& layout = *run_.layout;
     RecordSizes& sizes = run.sizes;
-    sizes.constantFormulas = static_cast<WORD>(layout.places(RecordArea::constantFormula).size());
-    run.constantDatabaseValues = static_cast<WORD>(layout.places(RecordArea::constantDatabase).size());
+    sizes.constantFormulas = static_cast<WORD>(layout.slots(RecordArea::constantFormula).size());
+    run.constantDatabaseValues = static_cast<WORD>(layout.slots(RecordArea::constantDatabase).size());
     event.logUShort(u"Number of constant formula fields", sizes.constantFormulas);
     if (!run_.isUnicode) {
         run.databaseConstants.image = run_.narrowConstants;

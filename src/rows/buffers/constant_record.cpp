@@ -31,37 +31,37 @@ bool copyPackedValue(ValueType type, std::span<const BYTE> bytes, ValueCopy& val
 
 }  // namespace
 
-const void* DSConstantRecordBuffer::findValue(const FieldPlace& place) const noexcept {
-    const Values& values = valuesOf(place.area);
-    if (place.presenceBit >= values.size() || values[place.presenceBit].type != place.type) return nullptr;
-    return values[place.presenceBit].copy.get();
+const void* DSConstantRecordBuffer::findValue(const FieldSlot& slot) const noexcept {
+    const Values& values = valuesOf(slot.area);
+    if (slot.presenceBit >= values.size() || values[slot.presenceBit].type != slot.type) return nullptr;
+    return values[slot.presenceBit].copy.get();
 }
 
-const void* DSConstantRecordBuffer::getValue(const FieldPlace& place) const noexcept {
-    const void* value = findValue(place);
-    return value ? value : place.nullValue;
+const void* DSConstantRecordBuffer::getValue(const FieldSlot& slot) const noexcept {
+    const void* value = findValue(slot);
+    return value ? value : slot.nullValue;
 }
 
-void DSConstantRecordBuffer::storeValue(const FieldPlace& place, const void* value) {
-    Values& values = valuesOf(place.area);
-    if (place.presenceBit >= values.size()) values.resize(place.presenceBit + 1u);
-    values[place.presenceBit] = {place.type, ValueCopy(place.type, value)};
+void DSConstantRecordBuffer::storeValue(const FieldSlot& slot, const void* value) {
+    Values& values = valuesOf(slot.area);
+    if (slot.presenceBit >= values.size()) values.resize(slot.presenceBit + 1u);
+    values[slot.presenceBit] = {slot.type, ValueCopy(slot.type, value)};
 }
 
 ErrorNumber DSConstantRecordBuffer::evaluateFormulas(const RecordLayout& layout, DSRecordCursor& cursor) {
     formulas_.clear();
     std::vector<BYTE> stored;
-    for (const FieldPlace& place : layout.places(RecordArea::constantFormula)) {
-        auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(place.field.get());
+    for (const FieldSlot& slot : layout.slots(RecordArea::constantFormula)) {
+        auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(slot.field.get());
         if (!formula || formula->useCount() == 0) continue;
         ErrorNumber error = formula->evaluate(&cursor);
         const bool isNull = error || formula->result().isNone();
-        if (!isNull) error = varnock::storeValue(place.type, formula->result(), stored);
+        if (!isNull) error = varnock::storeValue(slot.type, formula->result(), stored);
         if (error) {
             formulas_.clear();
             return error;
         }
-        storeValue(place, isNull ? nullptr : stored.data());
+        storeValue(slot, isNull ? nullptr : stored.data());
     }
     return errors::none;
 }
@@ -74,15 +74,15 @@ void DSConstantRecordBuffer::reset() {
 DSConstantRecordBuffer::Packed DSConstantRecordBuffer::pack(const RecordLayout& layout,
                                                             RecordArea area) const {
     std::size_t count = 0;
-    for (const FieldPlace& place : layout.places(area))
-        count = std::max<std::size_t>(count, place.presenceBit + 1u);
+    for (const FieldSlot& slot : layout.slots(area))
+        count = std::max<std::size_t>(count, slot.presenceBit + 1u);
     Packed packed{std::vector<BYTE>((count + 7) / 8), std::vector<DWORD>(count)};
-    for (const FieldPlace& place : layout.places(area)) {
-        packed.offsets[place.presenceBit] = static_cast<DWORD>(packed.image.size());
-        const auto* value = static_cast<const BYTE*>(findValue(place));
+    for (const FieldSlot& slot : layout.slots(area)) {
+        packed.offsets[slot.presenceBit] = static_cast<DWORD>(packed.image.size());
+        const auto* value = static_cast<const BYTE*>(findValue(slot));
         if (!value) continue;
-        setValuePresent(packed.image.data(), place.presenceBit, true);
-        packed.image.insert(packed.image.end(), value, value + sizeOfValue(place.type, value));
+        setValuePresent(packed.image.data(), slot.presenceBit, true);
+        packed.image.insert(packed.image.end(), value, value + sizeOfValue(slot.type, value));
     }
     return packed;
 }
@@ -92,14 +92,14 @@ ErrorNumber DSConstantRecordBuffer::unpack(const RecordLayout& layout, RecordAre
     reset(area);
     const std::span<const BYTE> image = packed.image;
     Values values;
-    for (const FieldPlace& place : layout.places(area)) {
-        const WORD bit = place.presenceBit;
+    for (const FieldSlot& slot : layout.slots(area)) {
+        const WORD bit = slot.presenceBit;
         if (bit / 8u >= image.size()) return errors::invalidRecord;
         if (!isValuePresent(image.data(), bit)) continue;
-        const DWORD offset = bit < packed.offsets.size() ? packed.offsets[bit] : place.offset;
+        const DWORD offset = bit < packed.offsets.size() ? packed.offsets[bit] : slot.offset;
         if (bit >= values.size()) values.resize(bit + 1u);
-        values[bit].type = place.type;
-        if (offset > image.size() || !copyPackedValue(place.type, image.subspan(offset), values[bit].copy)) {
+        values[bit].type = slot.type;
+        if (offset > image.size() || !copyPackedValue(slot.type, image.subspan(offset), values[bit].copy)) {
             return errors::invalidRecord;
         }
     }

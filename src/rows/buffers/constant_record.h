@@ -23,10 +23,10 @@ public:
     };
 
     // Returns null for a null value, unless the report converts nulls to defaults. The pointer is valid until
-    // another value is stored at this place.
-    const void* getValue(const FieldPlace& place) const noexcept;
+    // another value is stored in this slot.
+    const void* getValue(const FieldSlot& slot) const noexcept;
     // A null pointer stores a null.
-    void storeValue(const FieldPlace& place, const void* value);
+    void storeValue(const FieldSlot& slot, const void* value);
     // Evaluates all constant formulas of the layout in order. The cursor must read constants from this
     // buffer.
     ErrorNumber evaluateFormulas(const RecordLayout& layout, DSRecordCursor& cursor);
@@ -53,9 +53,9 @@ private:
     const Values& valuesOf(RecordArea area) const noexcept {
         return area == RecordArea::constantFormula ? formulas_ : database_;
     }
-    const void* findValue(const FieldPlace& place) const noexcept;
+    const void* findValue(const FieldSlot& slot) const noexcept;
 
-    // Both lists are indexed by `FieldPlace::presenceBit`.
+    // Both lists are indexed by `FieldSlot::presenceBit`.
     Values database_;
     Values formulas_;
 };

@@ -9,18 +9,18 @@ namespace varnock {
 class DSConstantRecordBuffer;
 class DSRecordValueCache;
 class RDFormulaFieldDefinitionBase;
-struct FieldPlace;
+struct FieldSlot;
 
 class RecordSupplier {
 public:
     // Loads the stored bytes of the record at `record.viewPosition`, and calls `record.setImagesLoaded`.
     virtual ErrorNumber loadImages(DSRecordValueCache& record) = 0;
-    // Loads the memo or blob at this place (with `storeMemo`), or the long text (with `addLongText`), into
+    // Loads the memo or blob of this slot (with `storeMemo`), or the long text (with `addLongText`), into
     // the record.
-    virtual ErrorNumber loadLongValue(DSRecordValueCache& record, const FieldPlace& place) = 0;
+    virtual ErrorNumber loadLongValue(DSRecordValueCache& record, const FieldSlot& slot) = 0;
     // Stores the summary's value for the record's group (with `storeFieldValue`), and possibly the other
     // summaries of its level. If it stores nothing, the summary is null.
-    virtual ErrorNumber computeSummary(DSRecordValueCache& record, const FieldPlace& summary) = 0;
+    virtual ErrorNumber computeSummary(DSRecordValueCache& record, const FieldSlot& summary) = 0;
     // Evaluates the formula with a temporary cursor on the record, for callers without a cursor.
     virtual ErrorNumber evaluateOnRecord(DSRecordValueCache& record,
                                          RDFormulaFieldDefinitionBase& formula) = 0;

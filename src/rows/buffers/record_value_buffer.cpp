@@ -40,7 +40,7 @@ void DSRecordValueBuffer::setLayout(RecordLayoutPtr layout) {
     std::vector<BYTE> database(layout->imageLength(RecordArea::database));
     std::vector<BYTE> formula(layout->imageLength(RecordArea::formula));
     std::vector<DSMemoBlobValue> memos;
-    for (const FieldPlace* memo : layout->memoPlaces()) memos.emplace_back(memo->type, memo->offset);
+    for (const FieldSlot* memo : layout->memoSlots()) memos.emplace_back(memo->type, memo->offset);
     std::vector<bool> memosAtHand(memos.size());
     layout_ = std::move(layout);
     images_[static_cast<std::size_t>(RecordArea::database)] = std::move(database);
@@ -52,24 +52,23 @@ void DSRecordValueBuffer::setLayout(RecordLayoutPtr layout) {
 
 // --- Reading
 
-ErrorNumber DSRecordValueBuffer::readValue(const FieldPlace& place, const void*& value, DSRecordCursor*) {
+ErrorNumber DSRecordValueBuffer::readValue(const FieldSlot& slot, const void*& value, DSRecordCursor*) {
     value = nullptr;
-    if (!place.isInImage())
-        return setError(errors::fieldHasNoPlace, errors::none,
-                        place.field ? place.field->getName() : CString());
+    if (!slot.isInImage())
+        return setError(errors::fieldHasNoSlot, errors::none, slot.field ? slot.field->getName() : CString());
     DSMemoBlobValue* longValue = nullptr;
-    if (ErrorNumber error = findLongValue(place, longValue)) return error;
+    if (ErrorNumber error = findLongValue(slot, longValue)) return error;
     if (longValue) {
         if (ErrorNumber error = longValue->load()) return error;
         value = longValue->bytes().data();
     } else if (!imagesLoaded_) {
         return errors::none;
-    } else if (place.isMemoOrBlob()) {
-        value = place.nullValue;
+    } else if (slot.isMemoOrBlob()) {
+        value = slot.nullValue;
     } else {
-        const BYTE* bytes = image(place.area).data();
-        const bool isInPlace = place.isReadInPlace(bytes) || !isValuePresent(bytes, place.presenceBit);
-        value = isInPlace ? place.find(bytes) : alignedText(place);
+        const BYTE* bytes = image(slot.area).data();
+        const bool isInPlace = slot.isReadInPlace(bytes) || !isValuePresent(bytes, slot.presenceBit);
+        value = isInPlace ? slot.find(bytes) : alignedText(slot);
     }
     return errors::none;
 }
@@ -77,55 +76,54 @@ ErrorNumber DSRecordValueBuffer::readValue(const FieldPlace& place, const void*&
 ErrorNumber DSRecordValueBuffer::readUnplacedValue(const RDFieldDefinition& field, const void*& value,
                                                    DSRecordCursor*) {
     value = nullptr;
-    return setError(errors::fieldHasNoPlace, errors::none, field.getName());
+    return setError(errors::fieldHasNoSlot, errors::none, field.getName());
 }
 
-ErrorNumber DSRecordValueBuffer::findLongValue(const FieldPlace& place, DSMemoBlobValue*& value) {
+ErrorNumber DSRecordValueBuffer::findLongValue(const FieldSlot& slot, DSMemoBlobValue*& value) {
     value = nullptr;
     if (!imagesLoaded_) {
         if (ErrorNumber error = fetchImages()) return error;
         if (!imagesLoaded_) return errors::none;
     }
-    if (place.isMemoOrBlob()) {
-        if (!memosAtHand_[place.slot]) {
-            if (ErrorNumber error = fetchLongValue(place)) return error;
+    if (slot.isMemoOrBlob()) {
+        if (!memosAtHand_[slot.index]) {
+            if (ErrorNumber error = fetchLongValue(slot)) return error;
         }
-        value = &memoValues_[place.slot];
-    } else if (place.holdsLongText(image(place.area).data())) {
-        if (!longTextAt(place)) {
-            if (ErrorNumber error = fetchLongValue(place)) return error;
+        value = &memoValues_[slot.index];
+    } else if (slot.holdsLongText(image(slot.area).data())) {
+        if (!longTextAt(slot)) {
+            if (ErrorNumber error = fetchLongValue(slot)) return error;
         }
-        value = longTextAt(place);
+        value = longTextAt(slot);
     }
     if (value && value->size() == 0) value = nullptr;
     return errors::none;
 }
 
-DSMemoBlobValue* DSRecordValueBuffer::longTextAt(const ValuePlace& place) noexcept {
-    auto& texts = longTexts_[static_cast<std::size_t>(place.area)];
-    const auto found = std::ranges::find(texts, place.offset, &DSMemoBlobValue::slotOffset);
+DSMemoBlobValue* DSRecordValueBuffer::longTextAt(const ValueSlot& slot) noexcept {
+    auto& texts = longTexts_[static_cast<std::size_t>(slot.area)];
+    const auto found = std::ranges::find(texts, slot.offset, &DSMemoBlobValue::slotOffset);
     return found == texts.end() ? nullptr : &*found;
 }
 
-const void* DSRecordValueBuffer::alignedText(const ValuePlace& place) {
-    std::vector<BYTE>& shifted = shiftedImages_[static_cast<std::size_t>(place.area)];
-    shifted.resize(image(place.area).size() + 1);
-    return std::memcpy(shifted.data() + place.offset + 1, image(place.area).data() + place.offset,
-                       place.length);
+const void* DSRecordValueBuffer::alignedText(const ValueSlot& slot) {
+    std::vector<BYTE>& shifted = shiftedImages_[static_cast<std::size_t>(slot.area)];
+    shifted.resize(image(slot.area).size() + 1);
+    return std::memcpy(shifted.data() + slot.offset + 1, image(slot.area).data() + slot.offset, slot.length);
 }
 
-const char16_t* DSRecordValueBuffer::findLongText(const ValuePlace& place) {
-    const DSMemoBlobValue* text = longTextAt(place);
+const char16_t* DSRecordValueBuffer::findLongText(const ValueSlot& slot) {
+    const DSMemoBlobValue* text = longTextAt(slot);
     return text ? text->getMemoData().c_str() : u"";
 }
 
 ErrorNumber DSRecordValueBuffer::getFieldValue(const RDFieldDefinition& field, DataValuePtr& value,
                                                DSRecordCursor* cursor) {
     value.reset();
-    const FieldPlace* place = layout_->find(field);
-    if (place && place->isInImage()) {
+    const FieldSlot* slot = layout_->find(field);
+    if (slot && slot->isInImage()) {
         DSMemoBlobValue* longValue = nullptr;
-        if (ErrorNumber error = findLongValue(*place, longValue)) return error;
+        if (ErrorNumber error = findLongValue(*slot, longValue)) return error;
         if (longValue) {
             value = DSSpilledDataValue::create(field, *longValue);
             return errors::none;
@@ -133,7 +131,7 @@ ErrorNumber DSRecordValueBuffer::getFieldValue(const RDFieldDefinition& field, D
     }
     const void* raw = nullptr;
     if (ErrorNumber error = getValue(field, raw, cursor)) return error;
-    if (raw) value = DSCachedDataValue::create(&field, place ? place->type : field.recordValueType(), raw);
+    if (raw) value = DSCachedDataValue::create(&field, slot ? slot->type : field.recordValueType(), raw);
     return errors::none;
 }
 
@@ -159,72 +157,72 @@ void DSRecordValueBuffer::forgetRecord() {
 
 void DSRecordValueBuffer::dropLongValues() noexcept {
     for (auto& texts : longTexts_) texts.clear();
-    for (std::size_t slot = 0; slot < memoValues_.size(); ++slot) {
-        memoValues_[slot].freeData();
-        memosAtHand_[slot] = false;
+    for (std::size_t index = 0; index < memoValues_.size(); ++index) {
+        memoValues_[index].freeData();
+        memosAtHand_[index] = false;
     }
 }
 
-void DSRecordValueBuffer::storeValue(const ValuePlace& place, const void* value) {
-    if (value && place.type == ValueType::string) return storeText(place, textOfValue(value));
-    BYTE* bytes = image(place.area).data();
-    if (value) std::memcpy(bytes + place.offset, value, storedLength(place.type));
-    setValuePresent(bytes, place.presenceBit, value != nullptr);
+void DSRecordValueBuffer::storeValue(const ValueSlot& slot, const void* value) {
+    if (value && slot.type == ValueType::string) return storeText(slot, textOfValue(value));
+    BYTE* bytes = image(slot.area).data();
+    if (value) std::memcpy(bytes + slot.offset, value, storedLength(slot.type));
+    setValuePresent(bytes, slot.presenceBit, value != nullptr);
 }
 
-void DSRecordValueBuffer::storeText(const ValuePlace& place, TextView text) {
-    BYTE* bytes = image(place.area).data();
-    BYTE* slot = bytes + place.offset;
-    setValuePresent(bytes, place.presenceBit, true);
-    const std::size_t room = place.length / sizeof(char16_t) - 1;
-    if (place.canHoldLongText()) {
-        if (text.size() > room) {
-            DSMemoBlobValue longText(ValueType::string, place.offset);
+void DSRecordValueBuffer::storeText(const ValueSlot& slot, TextView text) {
+    BYTE* bytes = image(slot.area).data();
+    BYTE* slotBytes = bytes + slot.offset;
+    setValuePresent(bytes, slot.presenceBit, true);
+    const std::size_t capacity = slot.length / sizeof(char16_t) - 1;
+    if (slot.canHoldLongText()) {
+        if (text.size() > capacity) {
+            DSMemoBlobValue longText(ValueType::string, slot.offset);
             longText.setMemoData(text);
-            addLongText(place.area, std::move(longText));
-            std::memcpy(slot, longValueMarker, sizeof longValueMarker);
+            addLongText(slot.area, std::move(longText));
+            std::memcpy(slotBytes, longValueMarker, sizeof longValueMarker);
             return;
         }
         // Clears an earlier `longValueMarker`: it begins with a zero, so storing an empty text wouldn't
         // change it.
-        std::memset(slot, 0, sizeof longValueMarker);
+        std::memset(slotBytes, 0, sizeof longValueMarker);
     }
-    text = cutToUnits(text, room);
+    text = cutToUnits(text, capacity);
     const std::size_t size = text.size() * sizeof(char16_t);
-    if (size > 0) std::memcpy(slot, text.data(), size);
-    std::memset(slot + size, 0, sizeof(char16_t));
+    if (size > 0) std::memcpy(slotBytes, text.data(), size);
+    std::memset(slotBytes + size, 0, sizeof(char16_t));
 }
 
-ErrorNumber DSRecordValueBuffer::storeFormulaResult(const FieldPlace& place, const FLValue& result) {
+ErrorNumber DSRecordValueBuffer::storeFormulaResult(const FieldSlot& slot, const FLValue& result) {
     if (result.isNone()) {
-        storeValue(place, nullptr);
-    } else if (result.isNumeric() && (place.type == ValueType::number || place.type == ValueType::currency)) {
+        storeValue(slot, nullptr);
+    } else if (result.isNumeric() && (slot.type == ValueType::number || slot.type == ValueType::currency)) {
         const double number = result.engineNumber();
-        storeValue(place, &number);
-    } else if (result.kind() == FLValueKind::string && place.type == ValueType::string) {
-        storeText(place, result.text());
+        storeValue(slot, &number);
+    } else if (result.kind() == FLValueKind::string && slot.type == ValueType::string) {
+        storeText(slot, result.text());
     } else {
-        if (ErrorNumber error = varnock::storeValue(place.type, result, convertedResult_)) return error;
-        storeValue(place, convertedResult_.data());
+        if (ErrorNumber error = varnock::storeValue(slot.type, result, convertedResult_)) return error;
+        storeValue(slot, convertedResult_.data());
     }
     return errors::none;
 }
 
-ErrorNumber DSRecordValueBuffer::evaluateFormulas(std::span<const FieldPlace* const> formulas,
+ErrorNumber DSRecordValueBuffer::evaluateFormulas(std::span<const FieldSlot* const> formulas,
                                                   DSRecordCursor& cursor) {
-    for (const FieldPlace* place : formulas) {
-        auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(place->field.get());
+    for (const FieldSlot* slot : formulas) {
+        auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(slot->field.get());
         if (!formula || formula->useCount() == 0) continue;
         if (ErrorNumber error = formula->evaluate(&cursor)) return error;
-        if (ErrorNumber error = storeFormulaResult(*place, formula->result())) return error;
+        if (ErrorNumber error = storeFormulaResult(*slot, formula->result())) return error;
     }
     return errors::none;
 }
 
-void DSRecordValueBuffer::storeMemo(const FieldPlace& place, DSMemoBlobValue value) {
-    setValuePresent(image(place.area).data(), place.presenceBit, value.size() > 0);
-    memoValues_[place.slot] = std::move(value);
-    memosAtHand_[place.slot] = true;
+void DSRecordValueBuffer::storeMemo(const FieldSlot& slot, DSMemoBlobValue value) {
+    setValuePresent(image(slot.area).data(), slot.presenceBit, value.size() > 0);
+    memoValues_[slot.index] = std::move(value);
+    memosAtHand_[slot.index] = true;
 }
 
 void DSRecordValueBuffer::addLongText(RecordArea area, DSMemoBlobValue text) {

@@ -11,8 +11,8 @@ class DSRecordCursor;
 class FLValue;
 
 namespace errors {
-// The layout has no place for the field.
-inline constexpr ErrorNumber fieldHasNoPlace{29704};
+// The layout has no slot for the field.
+inline constexpr ErrorNumber fieldHasNoSlot{29704};
 }  // namespace errors
 
 // A buffer for the stored values of one record, which can be reused for the next one without allocating
@@ -33,21 +33,21 @@ public:
     // --- Reading.
     // Read a value, which is valid until the buffer gets another record. For a null, return a null pointer
     // or, if the report converts nulls, the default value. `cursor` is for formulas that are evaluated on
-    // demand. `place` must be from the buffer's layout.
-    ErrorNumber getValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor = nullptr) {
-        if (imagesLoaded_ && place.isInImage() && place.slot == FieldPlace::noSlot) {
-            const BYTE* bytes = image(place.area).data();
-            if (place.isReadInPlace(bytes)) {
-                value = place.find(bytes);
+    // demand. `slot` must be from the buffer's layout.
+    ErrorNumber getValue(const FieldSlot& slot, const void*& value, DSRecordCursor* cursor = nullptr) {
+        if (imagesLoaded_ && slot.isInImage() && slot.index == FieldSlot::noIndex) {
+            const BYTE* bytes = image(slot.area).data();
+            if (slot.isReadInPlace(bytes)) {
+                value = slot.find(bytes);
                 return errors::none;
             }
         }
-        return readValue(place, value, cursor);
+        return readValue(slot, value, cursor);
     }
     ErrorNumber getValue(const RDFieldDefinition& field, const void*& value,
                          DSRecordCursor* cursor = nullptr) {
-        const FieldPlace* place = layout_->find(field);
-        return place ? getValue(*place, value, cursor) : readUnplacedValue(field, value, cursor);
+        const FieldSlot* slot = layout_->find(field);
+        return slot ? getValue(*slot, value, cursor) : readUnplacedValue(field, value, cursor);
     }
     // Returns the value as an object that outlives the record; null for a null. This is the way to get a
     // blob's size and bytes.
@@ -72,14 +72,14 @@ public:
 
     // Store a value in the record; a null pointer stores a null. A text that is too long for its slot is cut,
     // unless the slot has the maximum length for slots: the whole text is then stored outside the slot.
-    void storeValue(const ValuePlace& place, const void* value);
-    void storeText(const ValuePlace& place, TextView text);
-    ErrorNumber storeFormulaResult(const FieldPlace& place, const FLValue& result);
+    void storeValue(const ValueSlot& slot, const void* value);
+    void storeText(const ValueSlot& slot, TextView text);
+    ErrorNumber storeFormulaResult(const FieldSlot& slot, const FLValue& result);
     // Evaluates the formulas in this order, and stores their results in the record. The cursor must read the
     // record from this buffer.
-    ErrorNumber evaluateFormulas(std::span<const FieldPlace* const> formulas, DSRecordCursor& cursor);
+    ErrorNumber evaluateFormulas(std::span<const FieldSlot* const> formulas, DSRecordCursor& cursor);
     // A value of size 0 counts as a null.
-    void storeMemo(const FieldPlace& place, DSMemoBlobValue value);
+    void storeMemo(const FieldSlot& slot, DSMemoBlobValue value);
 
     DWORD getSequenceNumber() const noexcept;
     void setSequenceNumber(DWORD number) noexcept;
@@ -90,28 +90,28 @@ public:
         return longTexts_[static_cast<std::size_t>(area)];
     }
     void addLongText(RecordArea area, DSMemoBlobValue text);
-    // The memos and blobs by slot. Those that were neither stored nor loaded are nulls.
+    // The memos and blobs by index. Those that were neither stored nor loaded are nulls.
     std::span<DSMemoBlobValue> memoValues() noexcept { return memoValues_; }
     std::span<const DSMemoBlobValue> memoValues() const noexcept { return memoValues_; }
 
 protected:
     // Reads the values that `getValue` can't take directly from the loaded bytes.
-    virtual ErrorNumber readValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor);
+    virtual ErrorNumber readValue(const FieldSlot& slot, const void*& value, DSRecordCursor* cursor);
     virtual ErrorNumber readUnplacedValue(const RDFieldDefinition& field, const void*& value,
                                           DSRecordCursor* cursor);
     // These load the record's bytes and its memos, blobs and long texts when they are first needed. This base
     // class loads nothing: values stay null, long texts empty.
     virtual ErrorNumber fetchImages() { return errors::none; }
-    virtual ErrorNumber fetchLongValue(const FieldPlace&) { return errors::none; }
+    virtual ErrorNumber fetchLongValue(const FieldSlot&) { return errors::none; }
     // Called when the buffer has begun another record.
     virtual void recordChanged() noexcept {}
 
 private:
-    const char16_t* findLongText(const ValuePlace& place) override;
-    DSMemoBlobValue* longTextAt(const ValuePlace& place) noexcept;
+    const char16_t* findLongText(const ValueSlot& slot) override;
+    DSMemoBlobValue* longTextAt(const ValueSlot& slot) noexcept;
     // Finds a memo, a blob or a long text. Sets `value` to null for nulls and for all other values.
-    ErrorNumber findLongValue(const FieldPlace& place, DSMemoBlobValue*& value);
-    const void* alignedText(const ValuePlace& place);
+    ErrorNumber findLongValue(const FieldSlot& slot, DSMemoBlobValue*& value);
+    const void* alignedText(const ValueSlot& slot);
     void dropLongValues() noexcept;
 
     RecordLayoutPtr layout_;

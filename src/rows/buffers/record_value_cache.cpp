@@ -32,11 +32,11 @@ bool mayNameRecordsDifferently(const RDGroupOptions& options) {
 DSRecordValueCache::DSRecordValueCache(RecordSupplier* supplier, RecordLayoutPtr layout)
     : DSRecordValueBuffer(std::move(layout)),
       supplier_(supplier),
-      values_(this->layout().places(RecordArea::printTime).size()) {}
+      values_(this->layout().slots(RecordArea::printTime).size()) {}
 
 void DSRecordValueCache::setLayout(RecordLayoutPtr newLayout) {
     if (newLayout == &layout()) return;
-    std::vector<PrintTimeValue> values(newLayout ? newLayout->places(RecordArea::printTime).size() : 0);
+    std::vector<PrintTimeValue> values(newLayout ? newLayout->slots(RecordArea::printTime).size() : 0);
     DSRecordValueBuffer::setLayout(std::move(newLayout));
     values_ = std::move(values);
 }
@@ -71,31 +71,30 @@ void DSRecordValueCache::releaseRecord() {
 
 // --- Reading
 
-ErrorNumber DSRecordValueCache::readValue(const FieldPlace& place, const void*& value,
-                                          DSRecordCursor* cursor) {
-    if (place.isInImage()) return DSRecordValueBuffer::readValue(place, value, cursor);
+ErrorNumber DSRecordValueCache::readValue(const FieldSlot& slot, const void*& value, DSRecordCursor* cursor) {
+    if (slot.isInImage()) return DSRecordValueBuffer::readValue(slot, value, cursor);
     value = nullptr;
-    if (place.area != RecordArea::printTime) {
-        if (supplier_) value = supplier_->getConstantRecord().getValue(place);
+    if (slot.area != RecordArea::printTime) {
+        if (supplier_) value = supplier_->getConstantRecord().getValue(slot);
         return errors::none;
     }
     // Leaves summaries of groups null after the last record, where only the whole report has totals.
-    const bool isTotal = place.field && place.field->getKind() == FieldKind::summary;
-    if (atEnd_ && isTotal && place.slot >= layout().levelStart(1)) return errors::none;
+    const bool isTotal = slot.field && slot.field->getKind() == FieldKind::summary;
+    if (atEnd_ && isTotal && slot.index >= layout().levelStart(1)) return errors::none;
 
-    const PrintTimeValue& kept = values_[place.slot];
-    if (kept.state == PrintTimeValue::State::notComputed) {
-        if (ErrorNumber error = computeValue(place, cursor)) return error;
+    const PrintTimeValue& cached = values_[slot.index];
+    if (cached.state == PrintTimeValue::State::notComputed) {
+        if (ErrorNumber error = computeValue(slot, cursor)) return error;
     }
-    switch (kept.state) {
+    switch (cached.state) {
         case PrintTimeValue::State::number:
-            value = kept.number;
+            value = cached.number;
             break;
         case PrintTimeValue::State::text:
-            value = kept.text.c_str();
+            value = cached.text.c_str();
             break;
         default:
-            value = place.nullValue;
+            value = slot.nullValue;
     }
     return errors::none;
 }
@@ -104,20 +103,20 @@ ErrorNumber DSRecordValueCache::fetchImages() {
     return supplier_ && !atEnd_ ? supplier_->loadImages(*this) : errors::none;
 }
 
-ErrorNumber DSRecordValueCache::fetchLongValue(const FieldPlace& place) {
-    return supplier_ ? supplier_->loadLongValue(*this, place) : errors::none;
+ErrorNumber DSRecordValueCache::fetchLongValue(const FieldSlot& slot) {
+    return supplier_ ? supplier_->loadLongValue(*this, slot) : errors::none;
 }
 
 // Computes the value when it is first read. Special variables and formulas with side effects aren't computed
 // here: `storeFieldValue` must have stored their values.
-ErrorNumber DSRecordValueCache::computeValue(const FieldPlace& place, DSRecordCursor* cursor) {
-    if (!place.field) return errors::none;
-    if (place.slot < layout().onDemandFormulaCount()) return evaluateFormula(place, cursor);
-    switch (place.field->getKind()) {
+ErrorNumber DSRecordValueCache::computeValue(const FieldSlot& slot, DSRecordCursor* cursor) {
+    if (!slot.field) return errors::none;
+    if (slot.index < layout().onDemandFormulaCount()) return evaluateFormula(slot, cursor);
+    switch (slot.field->getKind()) {
         case FieldKind::summary:
-            return supplier_ ? supplier_->computeSummary(*this, place) : errors::none;
+            return supplier_ ? supplier_->computeSummary(*this, slot) : errors::none;
         case FieldKind::groupName:
-            return computeGroupName(place, cursor);
+            return computeGroupName(slot, cursor);
         default:
             return errors::none;
     }
@@ -134,17 +133,17 @@ ErrorNumber DSRecordValueCache::getGroupNameText(const RDGroupOptions& options, 
                  : varnock::getGroupNameText(*this, options, text, cursor, format);
 }
 
-ErrorNumber DSRecordValueCache::computeGroupName(const FieldPlace& place, DSRecordCursor* cursor) {
-    const auto& field = static_cast<const RDGroupNameFieldDefinition&>(*place.field.get());
+ErrorNumber DSRecordValueCache::computeGroupName(const FieldSlot& slot, DSRecordCursor* cursor) {
+    const auto& field = static_cast<const RDGroupNameFieldDefinition&>(*slot.field.get());
     const ReportInterface* report = field.owner() ? field.owner()->getReport() : nullptr;
     const ReportAreaPair* group = report ? report->getGroupAreaPair(field.getGroupNumber()) : nullptr;
     if (!group || atEnd_) return errors::none;
     CString name;
     const RDGroupOptions& options = static_cast<const RDGroupAreaPair*>(group)->groupOptions();
     if (ErrorNumber error = getGroupNameText(options, name, cursor)) return error;
-    PrintTimeValue& kept = values_[place.slot];
-    kept.state = name.empty() ? PrintTimeValue::State::null : PrintTimeValue::State::text;
-    kept.text = std::move(name);
+    PrintTimeValue& cached = values_[slot.index];
+    cached.state = name.empty() ? PrintTimeValue::State::null : PrintTimeValue::State::text;
+    cached.text = std::move(name);
     return errors::none;
 }
 
@@ -152,40 +151,40 @@ ErrorNumber DSRecordValueCache::computeGroupName(const FieldPlace& place, DSReco
 
 ErrorNumber DSRecordValueCache::storeFieldValue(const RDFieldDefinition& field, const void* value) {
     if (field.useCount() == 0) return errors::none;
-    const FieldPlace* place = layout().find(field);
-    if (place && place->area == RecordArea::printTime) {
-        storeFieldValue(*place, value);
+    const FieldSlot* slot = layout().find(field);
+    if (slot && slot->area == RecordArea::printTime) {
+        storeFieldValue(*slot, value);
         return errors::none;
     }
-    if (!place || !place->isInImage())
-        return setError(errors::fieldHasNoPlace, errors::none, field.getName());
+    if (!slot || !slot->isInImage()) return setError(errors::fieldHasNoSlot, errors::none, field.getName());
     if (!areImagesLoaded()) {
         if (ErrorNumber error = fetchImages()) return error;
     }
-    storeValue(*place, value);
+    storeValue(*slot, value);
     return errors::none;
 }
 
-void DSRecordValueCache::storeFieldValue(const FieldPlace& place, const void* value) {
-    assert(place.area == RecordArea::printTime && place.slot < values_.size());
-    PrintTimeValue& kept = values_[place.slot];
+void DSRecordValueCache::storeFieldValue(const FieldSlot& slot, const void* value) {
+    assert(slot.area == RecordArea::printTime && slot.index < values_.size());
+    PrintTimeValue& cached = values_[slot.index];
     if (!value) {
-        kept.state = PrintTimeValue::State::null;
-    } else if (isStringOrMemoValueType(place.type)) {
-        if (kept.text.c_str() != value && kept.text != textOfValue(value)) kept.text = textOfValue(value);
-        kept.state = PrintTimeValue::State::text;
+        cached.state = PrintTimeValue::State::null;
+    } else if (isStringOrMemoValueType(slot.type)) {
+        if (cached.text.c_str() != value && cached.text != textOfValue(value))
+            cached.text = textOfValue(value);
+        cached.state = PrintTimeValue::State::text;
     } else {
-        std::memcpy(kept.number, value, storedLength(place.type));
-        kept.state = PrintTimeValue::State::number;
+        std::memcpy(cached.number, value, storedLength(slot.type));
+        cached.state = PrintTimeValue::State::number;
     }
     // Clears the results of formulas that are evaluated on demand, because they may use the value that has
     // just been stored. A page number, for example, changes within a record that continues on the next page.
-    if (place.slot >= layout().onDemandFormulaCount() && place.slot < layout().levelStart(0))
+    if (slot.index >= layout().onDemandFormulaCount() && slot.index < layout().levelStart(0))
         forgetOnDemandValues();
 }
 
-ErrorNumber DSRecordValueCache::evaluateFormula(const FieldPlace& place, DSRecordCursor* cursor) {
-    auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(place.field.get());
+ErrorNumber DSRecordValueCache::evaluateFormula(const FieldSlot& slot, DSRecordCursor* cursor) {
+    auto* formula = static_cast<RDFormulaFieldDefinitionBase*>(slot.field.get());
     if (!formula || (!cursor && !supplier_)) return errors::none;
     if (ErrorNumber error =
             cursor ? formula->evaluate(cursor) : supplier_->evaluateOnRecord(*this, *formula)) {
@@ -193,50 +192,50 @@ ErrorNumber DSRecordValueCache::evaluateFormula(const FieldPlace& place, DSRecor
     }
     const FLValue& result = formula->result();
     if (result.isNone()) {
-        storeFieldValue(place, nullptr);
-    } else if (result.kind() == FLValueKind::string && place.type == ValueType::string) {
+        storeFieldValue(slot, nullptr);
+    } else if (result.kind() == FLValueKind::string && slot.type == ValueType::string) {
         // The value shares the result's text, so that `storeFieldValue` needn't copy it.
-        values_[place.slot].text = result.text();
-        storeFieldValue(place, result.text().c_str());
+        values_[slot.index].text = result.text();
+        storeFieldValue(slot, result.text().c_str());
     } else {
-        if (ErrorNumber error = varnock::storeValue(place.type, result, convertedValue_)) return error;
-        storeFieldValue(place, convertedValue_.data());
+        if (ErrorNumber error = varnock::storeValue(slot.type, result, convertedValue_)) return error;
+        storeFieldValue(slot, convertedValue_.data());
     }
     return errors::none;
 }
 
-void DSRecordValueCache::clearSlots(std::size_t first, std::size_t end) noexcept {
-    for (std::size_t slot = first; slot < end; ++slot)
-        values_[slot].state = PrintTimeValue::State::notComputed;
+void DSRecordValueCache::clearValues(std::size_t first, std::size_t end) noexcept {
+    for (std::size_t index = first; index < end; ++index)
+        values_[index].state = PrintTimeValue::State::notComputed;
 }
 
 void DSRecordValueCache::forgetOnDemandValues() noexcept {
     // Limits the count to the size of `values_`, because `setLayout` calls this function before it resizes
     // them.
-    clearSlots(0, std::min<std::size_t>(layout().onDemandFormulaCount(), values_.size()));
+    clearValues(0, std::min<std::size_t>(layout().onDemandFormulaCount(), values_.size()));
 }
 
 void DSRecordValueCache::clearPrintTimeValues() noexcept {
-    clearSlots(0, values_.size());
+    clearValues(0, values_.size());
 }
 
 void DSRecordValueCache::clearLevelValues(WORD level) noexcept {
-    clearSlots(layout().levelStart(level), values_.size());
+    clearValues(layout().levelStart(level), values_.size());
 }
 
 void DSRecordValueCache::copyFrom(const DSRecordValueCache& other, bool withFormulas) {
     if (&other.layout() != &layout()) return clearPrintTimeValues();
     const std::size_t first = withFormulas ? layout().onDemandFormulaCount() : layout().printFormulaCount();
-    clearSlots(0, first);
-    for (std::size_t slot = first; slot < values_.size(); ++slot) {
-        const PrintTimeValue& source = other.values_[slot];
-        PrintTimeValue& kept = values_[slot];
-        kept.state = source.state;
-        std::memcpy(kept.number, source.number, sizeof kept.number);
+    clearValues(0, first);
+    for (std::size_t index = first; index < values_.size(); ++index) {
+        const PrintTimeValue& source = other.values_[index];
+        PrintTimeValue& cached = values_[index];
+        cached.state = source.state;
+        std::memcpy(cached.number, source.number, sizeof cached.number);
         // Copies a text only if it isn't shared already, because most texts stay the same from record to
         // record, and sharing one costs two atomic operations.
-        if (source.state == PrintTimeValue::State::text && kept.text.c_str() != source.text.c_str())
-            kept.text = source.text;
+        if (source.state == PrintTimeValue::State::text && cached.text.c_str() != source.text.c_str())
+            cached.text = source.text;
     }
     if (marks.beginsGroup) clearLevelValues(marks.beginLevel);
     if (marks.endsGroup && skipped) clearLevelValues(marks.endLevel);
@@ -258,9 +257,9 @@ void DSRecordValueCache::restoreSnapshot(const DSRecordSnapshot& snapshot) {
 
 // --- Records with running totals
 
-ErrorNumber DSTotallerRecordValueCache::readValue(const FieldPlace& place, const void*& value,
+ErrorNumber DSTotallerRecordValueCache::readValue(const FieldSlot& slot, const void*& value,
                                                   DSRecordCursor* cursor) {
-    return record_.getValue(place, value, cursor);
+    return record_.getValue(slot, value, cursor);
 }
 
 ErrorNumber DSTotallerRecordValueCache::readUnplacedValue(const RDFieldDefinition& field, const void*& value,

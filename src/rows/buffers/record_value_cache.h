@@ -69,14 +69,14 @@ public:
     void releaseRecord();
 
     // --- Print-time values.
-    // Store a value; a null pointer stores a null. `place` must be that of a value computed while printing.
+    // Store a value; a null pointer stores a null. `slot` must be that of a value computed while printing.
     // `field` may be any field of the record, and is ignored if the report doesn't use it.
     ErrorNumber storeFieldValue(const RDFieldDefinition& field, const void* value);
-    void storeFieldValue(const FieldPlace& place, const void* value);
+    void storeFieldValue(const FieldSlot& slot, const void* value);
     // Evaluates a print-time formula with the cursor, and stores the result.
-    ErrorNumber evaluateFormula(const FieldPlace& place, DSRecordCursor* cursor);
+    ErrorNumber evaluateFormula(const FieldSlot& slot, DSRecordCursor* cursor);
     void clearPrintTimeValues() noexcept;
-    void clearOnDemandValues() noexcept { clearSlots(0, layout().onDemandFormulaCount()); }
+    void clearOnDemandValues() noexcept { clearValues(0, layout().onDemandFormulaCount()); }
     // Gets the name of the record's group from the group's first record, because "Tea" and "tea" may be in
     // one group. If `format` is null, values get the default format of their type.
     ErrorNumber getGroupNameText(const RDGroupOptions& options, CString& text, DSRecordCursor* cursor,
@@ -92,16 +92,16 @@ public:
     void restoreSnapshot(const DSRecordSnapshot& snapshot);
 
 protected:
-    ErrorNumber readValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor) override;
+    ErrorNumber readValue(const FieldSlot& slot, const void*& value, DSRecordCursor* cursor) override;
     ErrorNumber fetchImages() override;
-    ErrorNumber fetchLongValue(const FieldPlace& place) override;
+    ErrorNumber fetchLongValue(const FieldSlot& slot) override;
     void recordChanged() noexcept override { forgetOnDemandValues(); }
 
 private:
-    ErrorNumber computeValue(const FieldPlace& place, DSRecordCursor* cursor);
-    ErrorNumber computeGroupName(const FieldPlace& place, DSRecordCursor* cursor);
+    ErrorNumber computeValue(const FieldSlot& slot, DSRecordCursor* cursor);
+    ErrorNumber computeGroupName(const FieldSlot& slot, DSRecordCursor* cursor);
     void forgetOnDemandValues() noexcept;
-    void clearSlots(std::size_t first, std::size_t end) noexcept;
+    void clearValues(std::size_t first, std::size_t end) noexcept;
 
     RecordSupplier* supplier_ = nullptr;
     std::vector<PrintTimeValue> values_;
@@ -126,7 +126,7 @@ public:
         : record_(record), runningTotals_(runningTotals) {}
 
 private:
-    ErrorNumber readValue(const FieldPlace& place, const void*& value, DSRecordCursor* cursor) override;
+    ErrorNumber readValue(const FieldSlot& slot, const void*& value, DSRecordCursor* cursor) override;
     ErrorNumber readUnplacedValue(const RDFieldDefinition& field, const void*& value,
                                   DSRecordCursor* cursor) override;
 

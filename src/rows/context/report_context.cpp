@@ -109,14 +109,14 @@ void DSReportContext::orderSections() {
 }
 
 void DSReportContext::collectObjects() {
-    const auto takeOwn = [this](const auto& all, auto& own) {
+    const auto collect = [this](const auto& all, auto& own) {
         std::ranges::copy_if(all, std::back_inserter(own), [this](const RDReportObject* object) {
             return object->getSection() && findSection(*object->getSection()) >= 0;
         });
     };
-    takeOwn(report_.grids().crossTabs(), crossTabs_);
-    takeOwn(report_.grids().olapGrids(), olapGrids_);
-    takeOwn(report_.subreports().all(), subreports_);
+    collect(report_.grids().crossTabs(), crossTabs_);
+    collect(report_.grids().olapGrids(), olapGrids_);
+    collect(report_.subreports().all(), subreports_);
 }
 
 void DSReportContext::registerFields() {

@@ -24,7 +24,7 @@
 // or that are known only while printing, such as the page number.
 //
 // What must always hold:
-// - An image is read only with a layout that has its fields at the same places as when it was written.
+// - An image is read only with a layout that has its fields in the same slots as when it was written.
 // - If a value's presence bit is clear, the value is null, whatever its slot contains.
 // - Images begin at even addresses and texts at even offsets, so that texts can be read in place. Only older
 //   files have texts at odd offsets.
@@ -76,7 +76,7 @@ inline void setSequenceNumber(BYTE* databaseImage, DWORD length, DWORD number) n
 }
 
 // The slot of one value. Plain data, which any thread may copy.
-struct ValuePlace {
+struct ValueSlot {
     ValueType type = ValueType::none;
     RecordArea area = RecordArea::database;
     WORD presenceBit = 0;
@@ -85,7 +85,7 @@ struct ValuePlace {
     // Read in place of a null; null if the report doesn't convert nulls.
     const void* nullValue = nullptr;
 
-    friend bool operator==(const ValuePlace&, const ValuePlace&) = default;
+    friend bool operator==(const ValueSlot&, const ValueSlot&) = default;
     bool isInImage() const noexcept { return area <= RecordArea::formula; }
     bool canHoldLongText() const noexcept { return type == ValueType::string && length >= maxSlotLength; }
     bool holdsLongText(const BYTE* image) const noexcept {
@@ -111,7 +111,7 @@ class LongTextSource {
 public:
     // Returns a text that is valid until the next call. After a failure, returns an empty text and remembers
     // the error for the source's owner.
-    virtual const char16_t* findLongText(const ValuePlace& place) = 0;
+    virtual const char16_t* findLongText(const ValueSlot& slot) = 0;
 
 protected:
     ~LongTextSource() = default;
@@ -125,17 +125,17 @@ struct RecordImages {
     LongTextSource* longTexts = nullptr;
 
     // A buffer for a text that has to be copied to an even address.
-    using TextRoom = char16_t[maxSlotLength / 2 + 1];
+    using TextBuffer = char16_t[maxSlotLength / 2 + 1];
 
-    // Returns the value, using `room` if a text must be copied. The values of a missing image are null.
-    const void* read(const ValuePlace& place, TextRoom& room) const {
-        const BYTE* image = place.area == RecordArea::formula ? formula : database;
-        if (!image) return place.nullValue;
-        return place.isReadInPlace(image) ? place.find(image) : readAside(place, image, room);
+    // Returns the value, using `buffer` if a text must be copied. The values of a missing image are null.
+    const void* read(const ValueSlot& slot, TextBuffer& buffer) const {
+        const BYTE* image = slot.area == RecordArea::formula ? formula : database;
+        if (!image) return slot.nullValue;
+        return slot.isReadInPlace(image) ? slot.find(image) : readAside(slot, image, buffer);
     }
 
 private:
-    const void* readAside(const ValuePlace& place, const BYTE* image, TextRoom& room) const;
+    const void* readAside(const ValueSlot& slot, const BYTE* image, TextBuffer& buffer) const;
 };
 
 }  // namespace varnock

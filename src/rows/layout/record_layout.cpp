@@ -13,30 +13,30 @@ namespace {
 // An upper limit, because 65,535 slots of the greatest length need less.
 constexpr DWORD maxImageLength = 0x10000 * (maxSlotLength + 2);
 
-bool liesInImage(std::vector<ValuePlace> places, DWORD length) {
-    std::ranges::sort(places, {}, &ValuePlace::presenceBit);
-    if (std::ranges::adjacent_find(places, {}, &ValuePlace::presenceBit) != places.end()) return false;
-    std::uint64_t end = places.empty() ? 0 : places.back().presenceBit / 8 + 1;
-    std::ranges::sort(places, {}, &ValuePlace::offset);
-    for (const ValuePlace& place : places) {
-        if (place.offset < end) return false;
-        end = std::uint64_t{place.offset} + place.length;
+bool liesInImage(std::vector<ValueSlot> slots, DWORD length) {
+    std::ranges::sort(slots, {}, &ValueSlot::presenceBit);
+    if (std::ranges::adjacent_find(slots, {}, &ValueSlot::presenceBit) != slots.end()) return false;
+    std::uint64_t end = slots.empty() ? 0 : slots.back().presenceBit / 8 + 1;
+    std::ranges::sort(slots, {}, &ValueSlot::offset);
+    for (const ValueSlot& slot : slots) {
+        if (slot.offset < end) return false;
+        end = std::uint64_t{slot.offset} + slot.length;
     }
     return end <= length && length <= maxImageLength;
 }
 
 }  // namespace
 
-const void* RecordImages::readAside(const ValuePlace& place, const BYTE* image, TextRoom& room) const {
-    if (place.holdsLongText(image)) return longTexts ? longTexts->findLongText(place) : u"";
-    if (!isValuePresent(image, place.presenceBit)) return place.nullValue;
-    const DWORD units = std::min(place.length, maxSlotLength) / 2;
-    std::memcpy(room, image + place.offset, units * sizeof(char16_t));
-    room[units] = 0;
-    return room;
+const void* RecordImages::readAside(const ValueSlot& slot, const BYTE* image, TextBuffer& buffer) const {
+    if (slot.holdsLongText(image)) return longTexts ? longTexts->findLongText(slot) : u"";
+    if (!isValuePresent(image, slot.presenceBit)) return slot.nullValue;
+    const DWORD units = std::min(slot.length, maxSlotLength) / 2;
+    std::memcpy(buffer, image + slot.offset, units * sizeof(char16_t));
+    buffer[units] = 0;
+    return buffer;
 }
 
-FieldPlace::FieldPlace(RDFieldDefinition& placed, RecordArea where, NullConversion nulls)
+FieldSlot::FieldSlot(RDFieldDefinition& placed, RecordArea where, NullConversion nulls)
     : field(&placed, FieldClaim::observe), valueLength(placed.valueLength()) {
     type = placed.recordValueType();
     area = where;
@@ -46,42 +46,42 @@ FieldPlace::FieldPlace(RDFieldDefinition& placed, RecordArea where, NullConversi
 }
 
 RecordLayout::RecordLayout(Contents contents) : contents_(std::move(contents)) {
-    for (const FieldPlace& place : std::exchange(contents_.places, {})) {
-        places_[static_cast<std::size_t>(place.area)].push_back(place);
+    for (const FieldSlot& slot : std::exchange(contents_.slots, {})) {
+        slots_[static_cast<std::size_t>(slot.area)].push_back(slot);
     }
     for (std::size_t area = 0; area < areaCount; ++area) {
-        WORD printSlot = 0;
-        for (FieldPlace& place : places_[area]) {
-            place.slot = FieldPlace::noSlot;
-            place.fromDatabase = nullptr;
-            if (place.area == RecordArea::printTime) {
-                place.slot = printSlot++;
-            } else if (place.isMemoOrBlob()) {
-                place.slot = static_cast<WORD>(memoPlaces_.size());
-                memoPlaces_.push_back(&place);
-            } else if (place.isInImage() && place.type == ValueType::string) {
-                textPlaces_[area].push_back(place);
+        WORD printIndex = 0;
+        for (FieldSlot& slot : slots_[area]) {
+            slot.index = FieldSlot::noIndex;
+            slot.fromDatabase = nullptr;
+            if (slot.area == RecordArea::printTime) {
+                slot.index = printIndex++;
+            } else if (slot.isMemoOrBlob()) {
+                slot.index = static_cast<WORD>(memoSlots_.size());
+                memoSlots_.push_back(&slot);
+            } else if (slot.isInImage() && slot.type == ValueType::string) {
+                textSlots_[area].push_back(slot);
             }
         }
     }
-    for (auto& texts : textPlaces_) std::ranges::stable_sort(texts, {}, &ValuePlace::offset);
+    for (auto& texts : textSlots_) std::ranges::stable_sort(texts, {}, &ValueSlot::offset);
     buildIndex();
 }
 
 void RecordLayout::buildIndex() {
     std::size_t count = 0;
-    for (const auto& area : places_) count += area.size();
+    for (const auto& area : slots_) count += area.size();
     index_.assign(std::bit_ceil(4 * count + 1), nullptr);
-    // Adds the print-time values last, so that `find` returns the print-time place of a summary that the
+    // Adds the print-time values last, so that `find` returns the print-time slot of a summary that the
     // database also computes.
-    for (auto& area : places_) {
-        for (FieldPlace& place : area) {
-            if (!place.field) continue;
-            std::size_t at = hashOf(place.field.get()) & (index_.size() - 1);
-            while (index_[at] && index_[at]->field.get() != place.field.get())
+    for (auto& area : slots_) {
+        for (FieldSlot& slot : area) {
+            if (!slot.field) continue;
+            std::size_t at = hashOf(slot.field.get()) & (index_.size() - 1);
+            while (index_[at] && index_[at]->field.get() != slot.field.get())
                 at = (at + 1) & (index_.size() - 1);
-            if (place.area == RecordArea::printTime) place.fromDatabase = index_[at];
-            index_[at] = &place;
+            if (slot.area == RecordArea::printTime) slot.fromDatabase = index_[at];
+            index_[at] = &slot;
         }
     }
 }
@@ -93,7 +93,7 @@ RecordLayoutPtr RecordLayout::forFields(std::span<RDFieldDefinition* const> data
     const auto layOut = [&](std::span<RDFieldDefinition* const> fields, RecordArea area) {
         ImageSlots slots(fields.size());
         for (RDFieldDefinition* field : fields)
-            slots.assign(contents.places.emplace_back(*field, area, nulls));
+            slots.assign(contents.slots.emplace_back(*field, area, nulls));
         return fields.empty() ? 0 : slots.length();
     };
     contents.databaseLength = layOut(databaseFields, RecordArea::database) + sequenceNumberLength;
@@ -103,27 +103,27 @@ RecordLayoutPtr RecordLayout::forFields(std::span<RDFieldDefinition* const> data
 
 WORD RecordLayout::levelStart(WORD level) const noexcept {
     if (level < contents_.levelStarts.size()) return contents_.levelStarts[level];
-    return static_cast<WORD>(places(RecordArea::printTime).size());
+    return static_cast<WORD>(slots(RecordArea::printTime).size());
 }
 
-bool RecordLayout::hasSamePlaces(RecordArea area, const RecordLayout& other) const {
-    return std::ranges::equal(places(area), other.places(area), [](const auto& a, const auto& b) {
-        return static_cast<const ValuePlace&>(a) == b && a.field.get() == b.field.get() &&
+bool RecordLayout::hasSameSlots(RecordArea area, const RecordLayout& other) const {
+    return std::ranges::equal(slots(area), other.slots(area), [](const auto& a, const auto& b) {
+        return static_cast<const ValueSlot&>(a) == b && a.field.get() == b.field.get() &&
                a.valueLength == b.valueLength;
     });
 }
 
 bool RecordLayout::hasSameColumns(const RecordLayout& other) const {
-    return databaseLength() == other.databaseLength() && hasSamePlaces(RecordArea::database, other) &&
-           hasSamePlaces(RecordArea::constantDatabase, other);
+    return databaseLength() == other.databaseLength() && hasSameSlots(RecordArea::database, other) &&
+           hasSameSlots(RecordArea::constantDatabase, other);
 }
 
 bool RecordLayout::hasAllColumnsOf(const RecordLayout& other) const {
-    return hasSamePlaces(RecordArea::constantDatabase, other) &&
-           std::ranges::all_of(other.places(RecordArea::database), [this](const FieldPlace& place) {
-               const FieldPlace* own = place.field ? find(*place.field.get()) : nullptr;
-               return own && own->area == place.area && own->type == place.type &&
-                      own->valueLength == place.valueLength;
+    return hasSameSlots(RecordArea::constantDatabase, other) &&
+           std::ranges::all_of(other.slots(RecordArea::database), [this](const FieldSlot& slot) {
+               const FieldSlot* own = slot.field ? find(*slot.field.get()) : nullptr;
+               return own && own->area == slot.area && own->type == slot.type &&
+                      own->valueLength == slot.valueLength;
            });
 }
 
@@ -134,24 +134,24 @@ bool RecordLayout::isEqual(const RecordLayout& other) const {
     };
     if (summary(contents_) != summary(other.contents_)) return false;
     for (std::size_t area = 0; area < areaCount; ++area) {
-        if (!hasSamePlaces(static_cast<RecordArea>(area), other)) return false;
+        if (!hasSameSlots(static_cast<RecordArea>(area), other)) return false;
     }
     return true;
 }
 
 bool RecordLayout::isSound() const {
-    const auto database = places(RecordArea::database);
-    const auto formulas = places(RecordArea::formula);
-    std::vector<ValuePlace> computed(formulas.begin(), formulas.end());
+    const auto database = slots(RecordArea::database);
+    const auto formulas = slots(RecordArea::formula);
+    std::vector<ValueSlot> computed(formulas.begin(), formulas.end());
     computed.insert(computed.end(), contents_.groupOrdinals.begin(), contents_.groupOrdinals.end());
     return databaseLength() >= sequenceNumberLength &&
            liesInImage({database.begin(), database.end()}, databaseLength() - sequenceNumberLength) &&
            liesInImage(std::move(computed), formulaLength()) &&
-           places(RecordArea::printTime).size() < FieldPlace::noSlot;
+           slots(RecordArea::printTime).size() < FieldSlot::noIndex;
 }
 
 void RecordLayout::endTexts(RecordArea area, BYTE* image) const noexcept {
-    for (const ValuePlace& text : textPlaces(area)) {
+    for (const ValueSlot& text : textSlots(area)) {
         std::memset(image + text.offset + (text.length & ~1u) - sizeof(char16_t), 0, sizeof(char16_t));
     }
 }

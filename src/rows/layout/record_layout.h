@@ -12,24 +12,24 @@
 
 namespace varnock {
 
-// The place of a field's value. Only the report's own thread may copy it, because a copy registers a
+// The slot of a field's value. Only the report's own thread may copy it, because a copy registers a
 // reference to the field.
-struct FieldPlace : ValuePlace {
-    static constexpr WORD noSlot = 0xFFFF;
+struct FieldSlot : ValueSlot {
+    static constexpr WORD noIndex = 0xFFFF;
 
-    FieldPlace() = default;
+    FieldSlot() = default;
     // Copies the type and lengths from the field, and finds the default for its nulls in this area.
-    FieldPlace(RDFieldDefinition& field, RecordArea area, NullConversion nulls);
+    FieldSlot(RDFieldDefinition& field, RecordArea area, NullConversion nulls);
 
     // Empty once the field has been deleted.
     FieldReference field{FieldClaim::observe};
     // The field's own length, which may be more than the slot's.
     DWORD valueLength = 0;
     // The index among the print-time values, or among the memos and blobs of a record.
-    WORD slot = noSlot;
-    // The place of the same summary in the database's values, if the database has computed it; otherwise
+    WORD index = noIndex;
+    // The slot of the same summary in the database's values, if the database has computed it; otherwise
     // null.
-    const FieldPlace* fromDatabase = nullptr;
+    const FieldSlot* fromDatabase = nullptr;
 
     bool isMemoOrBlob() const noexcept { return isInImage() && isMemoOrBlobType(type); }
     // Returns when the value is computed. This may be while printing, even for a formula that could be
@@ -46,10 +46,10 @@ public:
     // `count` is the number of values.
     explicit ImageSlots(std::size_t count) : length_(even(static_cast<DWORD>(count / 8 + 1))) {}
 
-    void assign(ValuePlace& place) noexcept {
-        place.presenceBit = count_++;
-        place.offset = length_;
-        length_ += even(place.length);
+    void assign(ValueSlot& slot) noexcept {
+        slot.presenceBit = count_++;
+        slot.offset = length_;
+        length_ += even(slot.length);
     }
     DWORD length() const noexcept { return length_; }
 
@@ -64,13 +64,13 @@ private:
 class RecordLayout final : public Counted<RecordLayout> {
 public:
     struct Contents {
-        // All places. Those of one area are in the order in which their values are read or evaluated.
+        // All slots. Those of one area are in the order in which their values are read or evaluated.
         // Print-time values begin with the formulas that are evaluated on demand. Other formulas, special
         // variables, and the group names and summaries of each level follow.
-        std::vector<FieldPlace> places;
-        // The places of groups' running numbers in the formula image. Only groups with the sort direction
+        std::vector<FieldSlot> slots;
+        // The slots of groups' running numbers in the formula image. Only groups with the sort direction
         // `QVSortDirection::recordOrder` have running numbers.
-        std::vector<ValuePlace> groupOrdinals;
+        std::vector<ValueSlot> groupOrdinals;
         DWORD databaseLength = sequenceNumberLength;
         DWORD formulaLength = 0;
         WORD onDemandFormulaCount = 0;
@@ -88,24 +88,24 @@ public:
                                                     std::span<RDFieldDefinition* const> formulas = {},
                                                     NullConversion nulls = {});
 
-    // Returns null for a field without a place, such as a parameter or a running total. Fast enough to be
+    // Returns null for a field without a slot, such as a parameter or a running total. Fast enough to be
     // called for every value.
-    const FieldPlace* find(const RDFieldDefinition& field) const noexcept {
+    const FieldSlot* find(const RDFieldDefinition& field) const noexcept {
         for (std::size_t at = hashOf(&field);; ++at) {
-            const FieldPlace* place = index_[at & (index_.size() - 1)];
-            if (!place || place->field.get() == &field) return place;
+            const FieldSlot* slot = index_[at & (index_.size() - 1)];
+            if (!slot || slot->field.get() == &field) return slot;
         }
     }
-    std::span<const FieldPlace> places(RecordArea area) const noexcept {
-        return places_[static_cast<std::size_t>(area)];
+    std::span<const FieldSlot> slots(RecordArea area) const noexcept {
+        return slots_[static_cast<std::size_t>(area)];
     }
-    // The places of memos and blobs, ordered by slot.
-    std::span<const FieldPlace* const> memoPlaces() const noexcept { return memoPlaces_; }
-    // The places of the texts in one image, ordered by offset.
-    std::span<const ValuePlace> textPlaces(RecordArea image) const noexcept {
-        return textPlaces_[static_cast<std::size_t>(image)];
+    // The slots of memos and blobs, ordered by index.
+    std::span<const FieldSlot* const> memoSlots() const noexcept { return memoSlots_; }
+    // The slots of the texts in one image, ordered by offset.
+    std::span<const ValueSlot> textSlots(RecordArea image) const noexcept {
+        return textSlots_[static_cast<std::size_t>(image)];
     }
-    std::span<const ValuePlace> groupOrdinals() const noexcept { return contents_.groupOrdinals; }
+    std::span<const ValueSlot> groupOrdinals() const noexcept { return contents_.groupOrdinals; }
 
     // Includes the sequence number. Even, unless the layout comes from an older file.
     DWORD databaseLength() const noexcept { return contents_.databaseLength; }
@@ -122,7 +122,7 @@ public:
     // have none, the number of slots.
     WORD levelStart(WORD level) const noexcept;
 
-    // Whether both layouts have the same fields at the same places.
+    // Whether both layouts have the same fields in the same slots.
     bool isEqual(const RecordLayout& other) const;
     // Like `isEqual`, but only for values from the database.
     bool hasSameColumns(const RecordLayout& other) const;
@@ -141,14 +141,14 @@ private:
         return reinterpret_cast<std::uintptr_t>(field) * std::uint64_t{0x9E3779B97F4A7C15} >> 40;
     }
     void buildIndex();
-    bool hasSamePlaces(RecordArea area, const RecordLayout& other) const;
+    bool hasSameSlots(RecordArea area, const RecordLayout& other) const;
 
     Contents contents_;
-    std::vector<FieldPlace> places_[areaCount];
-    std::vector<const FieldPlace*> memoPlaces_;
-    std::vector<ValuePlace> textPlaces_[2];
+    std::vector<FieldSlot> slots_[areaCount];
+    std::vector<const FieldSlot*> memoSlots_;
+    std::vector<ValueSlot> textSlots_[2];
     // A hash table with open addressing. Its size is a power of two, and it is never full.
-    std::vector<const FieldPlace*> index_;
+    std::vector<const FieldSlot*> index_;
 };
 
 using RecordLayoutPtr = CountedPtr<const RecordLayout>;

@@ -50,8 +50,8 @@ LONG orderingCondition(const DSKeyEntry& key) noexcept {
 
 }  // namespace
 
-DSKeyEntry::DSKeyEntry(const FieldPlace& place, QVSortDirection direction, LONG condition)
-    : ValuePlace(place), field(place.field), direction(direction), condition(condition) {}
+DSKeyEntry::DSKeyEntry(const FieldSlot& slot, QVSortDirection direction, LONG condition)
+    : ValueSlot(slot), field(slot.field), direction(direction), condition(condition) {}
 
 bool DSKeyEntry::isEqual(const DSKeyEntry& other) const {
     const bool isSameValue =
@@ -122,26 +122,26 @@ bool DSKeyList::fitsImages(DWORD databaseLength, DWORD formulaLength) const noex
 }
 
 int DSKeyList::compareRecords(const RecordImages& first, const RecordImages& second) const {
-    RecordImages::TextRoom rooms[2];
+    RecordImages::TextBuffer buffers[2];
     for (std::size_t i = 0; i < entries_.size(); ++i) {
         const DSKeyEntry& key = entries_[i];
-        const void* own = first.read(key, rooms[0]);
-        const void* others = second.read(key, rooms[1]);
-        if (const int order =
-                compareFieldValues(own, others, key.type, orderingCondition(key), key.direction, texts_)) {
+        const void* firstValue = first.read(key, buffers[0]);
+        const void* secondValue = second.read(key, buffers[1]);
+        if (const int order = compareFieldValues(firstValue, secondValue, key.type, orderingCondition(key),
+                                                 key.direction, texts_)) {
             return order;
         }
-        if (skipsNextKey(key, own)) ++i;
+        if (skipsNextKey(key, firstValue)) ++i;
     }
     return 0;
 }
 
 void SortKeyMaker::append(const RecordImages& record, std::vector<BYTE>& bytes) {
-    RecordImages::TextRoom room;
+    RecordImages::TextBuffer buffer;
     const std::vector<DSKeyEntry>& keys = keys_.entries();
     for (std::size_t i = 0; i < keys.size(); ++i) {
         const DSKeyEntry& key = keys[i];
-        const void* value = record.read(key, room);
+        const void* value = record.read(key, buffer);
         appendSortKey(bytes, value, key.type, key.condition, key.direction, texts_);
         if (skipsNextKey(key, value)) ++i;
     }

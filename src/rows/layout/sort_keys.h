@@ -11,9 +11,9 @@ class RDFieldManagerBase;
 class RecordFields;
 class TslvStream;
 
-struct DSKeyEntry : ValuePlace {
+struct DSKeyEntry : ValueSlot {
     DSKeyEntry() = default;
-    DSKeyEntry(const FieldPlace& place, QVSortDirection direction, LONG condition);
+    DSKeyEntry(const FieldSlot& slot, QVSortDirection direction, LONG condition);
 
     // Null if the key is the running number of a group (`RecordLayout::groupOrdinals`), or if its field has
     // been deleted.
@@ -26,7 +26,7 @@ struct DSKeyEntry : ValuePlace {
     // "others".
     bool followsValue = false;
 
-    // Whether both keys order records alike, even if their values are at different places in the record.
+    // Whether both keys order records alike, even if their values are in different slots of the record.
     bool isEqual(const DSKeyEntry& other) const;
 
     // The replacement of nulls isn't stored: see `DSKeyList::adopt`.

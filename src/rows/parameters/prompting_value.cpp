@@ -224,14 +224,14 @@ DSPromptingVarValue::Stored DSPromptingVarValue::describe() const {
     if (pending_) return *pending_;
     const RDPromptingVarFieldDefinition& field = *getParameterField();
     if (field.isSecret()) return {field.parameterNumber(), type_, holdsRanges_, {}, {}, false};
-    // Stores withdrawn values (see `withdraw`) as range flags without a range, which `take` recognizes.
+    // Stores withdrawn values (see `withdraw`) as range flags without a range, which `restore` recognizes.
     if (isWithdrawn()) return {field.parameterNumber(), type_, true, {}, {rangeFlag::closed}, false};
     // Replaces memos by nulls, because files don't store them.
     std::vector<ValueCopy> stored = isMemoType(type_) ? std::vector<ValueCopy>(values().size()) : values();
     return {field.parameterNumber(), type_, holdsRanges_, std::move(stored), rangeFlags(), given_};
 }
 
-ErrorNumber DSPromptingVarValue::take(const Stored& stored, const RDFieldManagerInterface& fields) {
+ErrorNumber DSPromptingVarValue::restore(const Stored& stored, const RDFieldManagerInterface& fields) {
     RDPromptingVarFieldDefinition* field =
         fields.getParameterFieldByNumber(static_cast<WORD>(stored.parameterNumber));
     if (!field) return errors::wrongVersion;
@@ -265,7 +265,7 @@ ErrorNumber DSPromptingVarValue::save(TslvStream& stream) const {
 ErrorNumber DSPromptingVarValue::load(TslvStream& stream, const RDFieldManagerInterface& fields) {
     Stored stored;
     if (ErrorNumber error = loadRecord(stream, valueSetRecord, stored)) return error;
-    return take(stored, fields);
+    return restore(stored, fields);
 }
 
 ErrorNumber DSPromptingVarValue::loadUnresolved(TslvStream& stream) {
@@ -279,7 +279,7 @@ ErrorNumber DSPromptingVarValue::loadUnresolved(TslvStream& stream) {
 
 ErrorNumber DSPromptingVarValue::resolveParameterField(const RDFieldManagerInterface& fields) {
     const std::shared_ptr<const Stored> stored = pending_;
-    return stored ? take(*stored, fields) : errors::none;
+    return stored ? restore(*stored, fields) : errors::none;
 }
 
 ErrorNumber DSPromptingVarValue::loadArchive(CArchive& archive) {
@@ -290,7 +290,7 @@ ErrorNumber DSPromptingVarValue::loadArchive(CArchive& archive) {
     // Looks for the parameter's field only if there are values. Without any, it may be missing.
     const RDFieldManager* manager = fieldManagerOf(archive);
     if (!fields.error() && !stored.values.empty())
-        fields.fail(manager ? take(stored, *manager) : errors::notSupported);
+        fields.fail(manager ? restore(stored, *manager) : errors::notSupported);
     if (fields.error()) return setError(valueSetUnreadable, fields.error());
     if (stored.values.empty()) given_ = true;
     return errors::none;

@@ -116,7 +116,7 @@ private:
     bool fitsOptions() const;
     void makeRoomForAnother();
     Stored describe() const;
-    ErrorNumber take(const Stored& stored, const RDFieldManagerInterface& fields);
+    ErrorNumber restore(const Stored& stored, const RDFieldManagerInterface& fields);
 
     FieldReference field_{FieldClaim::hold, this};
     ValueType type_ = ValueType::none;

@@ -110,7 +110,7 @@ private:
 
     // Returns the bound for a column of whole numbers: the nearest whole number inside the range, or the
     // type's limit if the bound is beyond it.
-    RangeBound wholeBound(double engineNumber, bool isLower, bool inclusive) const {
+    RangeBound integerBound(double engineNumber, bool isLower, bool inclusive) const {
         const ValueType type = field_.valueType();
         const bool isSigned =
             type == ValueType::int8s || type == ValueType::int16s || type == ValueType::int32s;
@@ -118,22 +118,22 @@ private:
         const double least = isSigned ? -count / 2 : 0;
         const double greatest = least + count - 1;
         const double plain = comparedNumber(engineNumber / 100);
-        double whole = isLower ? std::ceil(plain) : std::floor(plain);
-        inclusive = inclusive || whole != plain;
-        if (whole < least || whole > greatest) {
-            inclusive = isLower == (whole < least);
-            whole = std::clamp(whole, least, greatest);
+        double integer = isLower ? std::ceil(plain) : std::floor(plain);
+        inclusive = inclusive || integer != plain;
+        if (integer < least || integer > greatest) {
+            inclusive = isLower == (integer < least);
+            integer = std::clamp(integer, least, greatest);
         }
-        return constantBound(FLValue::number(whole * 100), inclusive);
+        return constantBound(FLValue::number(integer * 100), inclusive);
     }
 
     // Converts a constant to a bound. Bounds of times are whole seconds; a lower one is included, an upper
     // one excluded.
     RangeBound bound(const FLValue& value, bool isLower, bool inclusive) {
-        const bool isWhole =
+        const bool isInteger =
             isIntegerType(field_.valueType()) && value.isNumeric() && std::isfinite(value.engineNumber());
-        RangeBound made =
-            isWhole ? wholeBound(value.engineNumber(), isLower, inclusive) : constantBound(value, inclusive);
+        RangeBound made = isInteger ? integerBound(value.engineNumber(), isLower, inclusive)
+                                    : constantBound(value, inclusive);
         if (field_.valueType() == ValueType::date && value.kind() == FLValueKind::dateTime &&
             !isMissingMoment(value)) {
             // Uses the day of the date-time as the bound. The field's dates count as midnight, so if the

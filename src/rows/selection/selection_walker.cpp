@@ -155,14 +155,14 @@ bool convertDates(FLOpcode code, Symbol& value) {
 
 Symbol leadingCharactersOf(const Symbol& text, const Symbol& index) {
     if (text.kind != Symbol::Kind::field || index.kind != Symbol::Kind::constant) return {};
-    const auto isPositive = [](const FLValue& place) {
-        return place.isNumeric() && place.engineNumber() >= 100;
+    const auto isPositive = [](const FLValue& number) {
+        return number.isNumeric() && number.engineNumber() >= 100;
     };
     const FLValue* first = &index.constant;
     if (first->kind() == FLValueKind::range) {
-        const FLRange& places = first->asRange();
-        if (places.flags != rangeFlag::closed || !isPositive(places.upper)) return {};
-        first = &places.lower;
+        const FLRange& indexes = first->asRange();
+        if (indexes.flags != rangeFlag::closed || !isPositive(indexes.upper)) return {};
+        first = &indexes.lower;
     }
     return isPositive(*first) && first->engineNumber() == 100
                ? Symbol::of(Symbol::Kind::leadingCharacters, text.field)
@@ -192,9 +192,9 @@ public:
 
     // Runs the code. Returns an undetermined value if the code has more than conditions, such as loops.
     Symbol run() {
-        for (DWORD place = 0; place < code_.instructions.size(); ++place) {
-            for (; !jumps_.empty() && jumps_.back() == place; jumps_.pop_back()) combineBranches();
-            const FLInstruction& instruction = code_.instructions[place];
+        for (DWORD position = 0; position < code_.instructions.size(); ++position) {
+            for (; !jumps_.empty() && jumps_.back() == position; jumps_.pop_back()) combineBranches();
+            const FLInstruction& instruction = code_.instructions[position];
             if (failed_ || !spend(1)) break;
             if (instruction.code == FLOpcode::End)
                 return stack_.size() == 1 && jumps_.empty() ? pop() : Symbol();

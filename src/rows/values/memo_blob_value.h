@@ -15,8 +15,8 @@ namespace varnock {
 // object is a null.
 class DSMemoBlobValue {
 public:
-    // Fills all of `room`. Must keep alive what it reads from.
-    using Reader = std::function<ErrorNumber(std::span<BYTE> room)>;
+    // Fills all of `buffer`. Must keep alive what it reads from.
+    using Reader = std::function<ErrorNumber(std::span<BYTE> buffer)>;
 
     explicit DSMemoBlobValue(ValueType type = ValueType::string, DWORD slotOffset = 0)
         : type_(type), slotOffset_(slotOffset) {}

@@ -31,7 +31,7 @@ void TextOrder::appendSortKey(TextView text, std::vector<BYTE>& key) const {
 
 void TextSortKeys::append(TextView text, std::vector<BYTE>& key) {
     if (text.size() > maxCachedTextLength) return order_.appendSortKey(text, key);
-    if (2 * count_ >= entries_.size() || bytes_.size() > maxSortKeyBytes) makeRoom();
+    if (2 * count_ >= entries_.size() || bytes_.size() > maxSortKeyBytes) growOrClear();
 
     const auto hash = static_cast<DWORD>(std::hash<TextView>()(text));
     Entry& entry = findEntry(text, hash);
@@ -64,7 +64,7 @@ TextSortKeys::Entry& TextSortKeys::findEntry(TextView text, DWORD hash) {
 }
 
 // Doubles the table up to its limit. After that, empties it whenever it is full.
-void TextSortKeys::makeRoom() {
+void TextSortKeys::growOrClear() {
     if (entries_.size() >= maxSortKeyEntries || bytes_.size() > maxSortKeyBytes) {
         entries_.assign(entries_.size(), {});
         bytes_.clear();

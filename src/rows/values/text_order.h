@@ -46,7 +46,7 @@ private:
     };
 
     Entry& findEntry(TextView text, DWORD hash);
-    void makeRoom();
+    void growOrClear();
 
     TextOrder order_;
     KeptVector<Entry> entries_;

@@ -22,12 +22,12 @@ enum class StoreKind : WORD {
     formulaLongValues = 10,
 };
 
-// The place of a record: its batch, and its index in that batch.
-struct BatchPlace {
+// The address of a record: its batch, and its index in that batch.
+struct RecordAddress {
     WORD batch = 0;
     WORD index = 0;
 
-    friend bool operator==(BatchPlace, BatchPlace) = default;
+    friend bool operator==(RecordAddress, RecordAddress) = default;
 };
 
 // Files count batches in 16 bits.

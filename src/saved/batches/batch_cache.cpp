@@ -26,13 +26,13 @@ BatchCache& BatchCache::of(DSReportContext& context) {
     return static_cast<BatchCache&>(*cache);
 }
 
-bool BatchCache::takeResidentRoom(std::size_t bytes) noexcept {
+bool BatchCache::reserveResidentBytes(std::size_t bytes) noexcept {
     if (residentBytes_ + bytes > allResidentBytes) return false;
     residentBytes_ += bytes;
     return true;
 }
 
-void BatchCache::makeWindowRoom(std::size_t bytes) noexcept {
+void BatchCache::freeWindowBytes(std::size_t bytes) noexcept {
     while (!windows_.empty() && windowBytes_ + bytes > allWindowBytes) windows_.front()->reset();
 }
 
@@ -40,8 +40,8 @@ void BatchWindowReader::reset() noexcept {
     if (!isOpen()) return;
     windows_.clear();
     cache_.windowBytes_ -= bytesInUse_;
-    cache_.windows_.erase(place_);
-    room_ = KeptBytes();
+    cache_.windows_.erase(listEntry_);
+    buffer_ = KeptBytes();
 }
 
 void BatchWindowReader::allocateWindow(DWORD recordSize) {
@@ -51,7 +51,7 @@ void BatchWindowReader::allocateWindow(DWORD recordSize) {
     const std::size_t size =
         std::max<std::size_t>(recordSize, std::min({maxWindowSize, maxWindowBytes / batches, batchSize}));
     if (isOpen() && size <= windowSize_ && batches <= openedFor_) {
-        cache_.windows_.splice(cache_.windows_.end(), cache_.windows_, place_);
+        cache_.windows_.splice(cache_.windows_.end(), cache_.windows_, listEntry_);
         return;
     }
     reset();
@@ -60,26 +60,26 @@ void BatchWindowReader::allocateWindow(DWORD recordSize) {
     std::size_t count = openedFor_;
     while (count > 1 && std::min(count, batches) * size > maxWindowBytes) count /= 2;
     const std::size_t bytesInUse = std::min(count, batches) * size;
-    cache_.makeWindowRoom(bytesInUse);
-    KeptBytes room(count * size);
+    cache_.freeWindowBytes(bytesInUse);
+    KeptBytes buffer(count * size);
     std::vector<Window> windows(count);
-    place_ = cache_.windows_.insert(cache_.windows_.end(), this);
+    listEntry_ = cache_.windows_.insert(cache_.windows_.end(), this);
     windows_ = std::move(windows);
-    room_ = std::move(room);
+    buffer_ = std::move(buffer);
     windowSize_ = static_cast<DWORD>(size);
     bytesInUse_ = bytesInUse;
     cache_.windowBytes_ += bytesInUse;
 }
 
-ErrorNumber BatchWindowReader::fillWindow(const SpilledRecords& records, BatchPlace place) {
+ErrorNumber BatchWindowReader::fillWindow(const SpilledRecords& records, RecordAddress address) {
     allocateWindow(records.recordSize);
-    const std::size_t number = numberOf(place.batch);
+    const std::size_t number = numberOf(address.batch);
     Window& window = windows_[number];
-    if (window.batch != place.batch) window = {place.batch};
+    if (window.batch != address.batch) window = {address.batch};
     DWORD count = std::clamp<DWORD>(windowSize_ / records.recordSize, 1, records.count);
     // Fills the window if it has no records of the batch yet, or if the record soon follows those in the
     // window: the batch is then probably read in order. Otherwise, reads only a few records.
-    const DWORD index = place.index;
+    const DWORD index = address.index;
     const bool readsOn =
         window.count == 0 || (index >= window.first && index - window.first < window.count + count / 8 + 1);
     if (!readsOn && count < records.count)
@@ -88,11 +88,11 @@ ErrorNumber BatchWindowReader::fillWindow(const SpilledRecords& records, BatchPl
     const DWORD first = std::min(index > 0 && count > 2 ? index - 1 : index, records.count - count);
 
     window.count = 0;
-    const std::span room =
-        std::span(room_).subspan(number * windowSize_, std::size_t{count} * records.recordSize);
-    if (ErrorNumber error = records.stream.read(records.offset + first * records.recordSize, room))
+    const std::span buffer =
+        std::span(buffer_).subspan(number * windowSize_, std::size_t{count} * records.recordSize);
+    if (ErrorNumber error = records.stream.read(records.offset + first * records.recordSize, buffer))
         return error;
-    window = {place.batch, first, count, records.recordSize};
+    window = {address.batch, first, count, records.recordSize};
     return errors::none;
 }
 

@@ -16,14 +16,14 @@ public:
     static BatchCache& of(DSReportContext& context);
 
     // Reserves memory for a small store that stays in memory. Returns false if there isn't enough left.
-    bool takeResidentRoom(std::size_t bytes) noexcept;
-    void returnResidentRoom(std::size_t bytes) noexcept { residentBytes_ -= bytes; }
+    bool reserveResidentBytes(std::size_t bytes) noexcept;
+    void releaseResidentBytes(std::size_t bytes) noexcept { residentBytes_ -= bytes; }
 
 private:
     friend class BatchWindowReader;
 
     // Closes the least recently used readers until there is room.
-    void makeWindowRoom(std::size_t bytes) noexcept;
+    void freeWindowBytes(std::size_t bytes) noexcept;
 
     std::list<BatchWindowReader*> windows_;
     std::size_t windowBytes_ = 0;
@@ -50,19 +50,19 @@ public:
 
     void setBatchCount(std::size_t count) noexcept { batchCount_ = count; }
     // Returns a record, which is valid until any reader of the report reads the next one.
-    ErrorNumber readRecord(const SpilledRecords& records, BatchPlace place, const BYTE*& record) {
-        if (!holds(place)) {
-            if (ErrorNumber error = fillWindow(records, place)) return error;
+    ErrorNumber readRecord(const SpilledRecords& records, RecordAddress address, const BYTE*& record) {
+        if (!holds(address)) {
+            if (ErrorNumber error = fillWindow(records, address)) return error;
         }
-        record = recordAt(place);
+        record = recordAt(address);
         return errors::none;
     }
     // Prefetches a record into the processor's cache, if it is in a window. Reads the record's bytes, because
     // the processor ignores prefetch hints for pages whose address it must look up first.
-    void touchRecord(BatchPlace place) const noexcept {
-        if (!holds(place)) return;
-        const volatile BYTE* record = recordAt(place);
-        const DWORD size = windows_[numberOf(place.batch)].recordSize;
+    void touchRecord(RecordAddress address) const noexcept {
+        if (!holds(address)) return;
+        const volatile BYTE* record = recordAt(address);
+        const DWORD size = windows_[numberOf(address.batch)].recordSize;
         for (DWORD at = 0; at < size; at += 64) static_cast<void>(record[at]);
         static_cast<void>(record[size - 1]);
     }
@@ -79,31 +79,31 @@ private:
     bool isOpen() const noexcept { return !windows_.empty(); }
     // Returns the number of the batch's window. If there are more batches than windows, some share one.
     std::size_t numberOf(WORD batch) const noexcept { return batch & (windows_.size() - 1); }
-    bool holds(BatchPlace place) const noexcept {
+    bool holds(RecordAddress address) const noexcept {
         if (!isOpen()) return false;
-        const Window& window = windows_[numberOf(place.batch)];
-        return window.batch == place.batch && place.index - window.first < window.count;
+        const Window& window = windows_[numberOf(address.batch)];
+        return window.batch == address.batch && address.index - window.first < window.count;
     }
-    const BYTE* recordAt(BatchPlace place) const noexcept {
-        const std::size_t number = numberOf(place.batch);
+    const BYTE* recordAt(RecordAddress address) const noexcept {
+        const std::size_t number = numberOf(address.batch);
         const Window& window = windows_[number];
-        return room_.data() + number * windowSize_ +
-               std::size_t{place.index - window.first} * window.recordSize;
+        return buffer_.data() + number * windowSize_ +
+               std::size_t{address.index - window.first} * window.recordSize;
     }
-    ErrorNumber fillWindow(const SpilledRecords& records, BatchPlace place);
+    ErrorNumber fillWindow(const SpilledRecords& records, RecordAddress address);
     void allocateWindow(DWORD recordSize);
 
     BatchCache& cache_;
     DWORD recordsPerBatch_;
     // this reader in the cache's list; valid only while `isOpen`
-    std::list<BatchWindowReader*>::iterator place_;
+    std::list<BatchWindowReader*>::iterator listEntry_;
     std::size_t batchCount_ = 0;
     std::size_t openedFor_ = 0;  // the number of batches for which there are windows
     // The number of windows is a power of two.
     std::vector<Window> windows_;
     DWORD windowSize_ = 0;
     std::size_t bytesInUse_ = 0;
-    KeptBytes room_;
+    KeptBytes buffer_;
 };
 
 }  // namespace varnock

@@ -44,9 +44,9 @@ std::size_t RecordBatchStore::memoryInUse() const noexcept {
 RecordBatch& RecordBatchStore::fillBuffer() {
     if (filling_) return *filling_;
     filling_ = std::make_unique<RecordBatch>(shape_, streams_, batchCount());
-    if (!spareRoom_.empty()) {
-        filling_->useRoom(std::move(spareRoom_.back()));
-        spareRoom_.pop_back();
+    if (!spareBuffers_.empty()) {
+        filling_->reuseBuffer(std::move(spareBuffers_.back()));
+        spareBuffers_.pop_back();
     }
     return *filling_;
 }
@@ -82,7 +82,7 @@ ErrorNumber RecordBatchStore::closeFillBuffer(RecordBatch*& closed) {
 }
 
 void RecordBatchStore::markBatchWritten(RecordBatch& batch, PackedRecords packed) {
-    spareRoom_.push_back(batch.takePacked(std::move(packed)));
+    spareBuffers_.push_back(batch.replaceRecords(std::move(packed)));
 }
 
 ErrorNumber RecordBatchStore::closeAndPack(RecordBatch*& closed) {
@@ -91,7 +91,7 @@ ErrorNumber RecordBatchStore::closeAndPack(RecordBatch*& closed) {
     return errors::none;
 }
 
-ErrorNumber RecordBatchStore::makeRoom() {
+ErrorNumber RecordBatchStore::closeFullBatch() {
     if (!isFillBufferFull()) return errors::none;
     RecordBatch* closed = nullptr;
     if (ErrorNumber error = closeAndPack(closed)) return error;
@@ -99,7 +99,7 @@ ErrorNumber RecordBatchStore::makeRoom() {
 }
 
 ErrorNumber RecordBatchStore::addRecord(std::span<const BYTE> record) {
-    if (ErrorNumber error = makeRoom()) return setError(batchErrors::addingRecord, error);
+    if (ErrorNumber error = closeFullBatch()) return setError(batchErrors::addingRecord, error);
     fillBuffer().append(record);
     return errors::none;
 }
@@ -108,7 +108,7 @@ ErrorNumber RecordBatchStore::finish() {
     RecordBatch* closed = nullptr;
     if (ErrorNumber error = closeAndPack(closed)) return setError(batchErrors::finishing, error);
     filling_.reset();
-    spareRoom_.clear();
+    spareBuffers_.clear();
     for (const auto& batch : batches_) {
         if (ErrorNumber error = batch->putAway(isSmall())) return setError(batchErrors::spilling, error);
     }
@@ -117,7 +117,7 @@ ErrorNumber RecordBatchStore::finish() {
 
 // --- Reading
 
-BatchPlace RecordBatchStore::locate(DWORD record) const noexcept {
+RecordAddress RecordBatchStore::locate(DWORD record) const noexcept {
     // Guesses the batch first, which is right if all batches are full.
     std::size_t batch = std::min<std::size_t>(record / recordsPerBatch_, batches_.size());
     if (record < starts_[batch] || (batch < batches_.size() && record >= starts_[batch + 1]))
@@ -125,15 +125,15 @@ BatchPlace RecordBatchStore::locate(DWORD record) const noexcept {
     return {static_cast<WORD>(batch), static_cast<WORD>(std::min<DWORD>(record - starts_[batch], 0xFFFF))};
 }
 
-ErrorNumber RecordBatchStore::getRecordAt(BatchPlace place, std::span<BYTE> room) {
-    RecordBatch* batch = findBatch(place.batch);
-    if (!batch || place.index >= batch->count() || room.size() != shape_.recordSize)
+ErrorNumber RecordBatchStore::getRecordAt(RecordAddress address, std::span<BYTE> buffer) {
+    RecordBatch* batch = findBatch(address.batch);
+    if (!batch || address.index >= batch->count() || buffer.size() != shape_.recordSize)
         return setError(batchErrors::readingRecord, batchErrors::outOfRange);
     ErrorNumber error = batch->isLoaded() ? errors::none : batch->ensureLoaded(*sources_.images, isSmall());
     const BYTE* stored = nullptr;
-    if (!error) error = batch->readRecord(place.index, windows_, stored);
+    if (!error) error = batch->readRecord(address.index, windows_, stored);
     if (error) return setError(batchErrors::readingRecord, error);
-    batch->plan().expandRecord(stored, room.data());
+    batch->plan().expandRecord(stored, buffer.data());
     return errors::none;
 }
 

@@ -38,7 +38,7 @@ public:
     ErrorNumber addRecord(std::span<const BYTE> record);
     // Closes and spills the current batch if it is full. Afterwards, `fillBuffer` returns the batch for the
     // next record.
-    ErrorNumber makeRoom();
+    ErrorNumber closeFullBatch();
     // Closes the last batch, and spills all data that is still in memory, unless the store is small.
     ErrorNumber finish();
 
@@ -50,15 +50,17 @@ public:
     void markBatchWritten(RecordBatch& batch, PackedRecords packed);
 
     // --- Reading.
-    // Returns the place of a record. A number after the last record gives a place without a record.
-    BatchPlace locate(DWORD record) const noexcept;
-    // Reads a record into `room`, which must have the size of a record.
-    ErrorNumber getRecordAt(BatchPlace place, std::span<BYTE> room);
-    ErrorNumber getRecord(DWORD record, std::span<BYTE> room) { return getRecordAt(locate(record), room); }
+    // Returns the address of a record. A number after the last record gives an address without a record.
+    RecordAddress locate(DWORD record) const noexcept;
+    // Reads a record into `buffer`, which must have the size of a record.
+    ErrorNumber getRecordAt(RecordAddress address, std::span<BYTE> buffer);
+    ErrorNumber getRecord(DWORD record, std::span<BYTE> buffer) {
+        return getRecordAt(locate(record), buffer);
+    }
     // Returns the long values of a batch, which are valid as long as the batch.
     ErrorNumber getLongValues(WORD batch, const LongValuePart*& part);
     // Prefetches a record into the processor's cache.
-    void touchRecord(BatchPlace place) const noexcept { windows_.touchRecord(place); }
+    void touchRecord(RecordAddress address) const noexcept { windows_.touchRecord(address); }
     void resetReaders() noexcept { windows_.reset(); }
 
     // --- In files.
@@ -98,7 +100,7 @@ private:
     std::vector<DWORD> starts_{0};
     std::unique_ptr<RecordBatch> filling_;
     // Memory of packed batches, which new batches reuse.
-    std::vector<std::vector<BYTE>> spareRoom_;
+    std::vector<std::vector<BYTE>> spareBuffers_;
     BatchWindowReader windows_;
 };
 

@@ -14,7 +14,7 @@ constexpr DWORD wordsPerMove = 3;
 // The minimum number of bytes to store of each slot, which is enough for the marker of a long text.
 constexpr DWORD minStoredBytes = 16;
 // The number of bytes by which the stored part of a text slot grows, so that it rarely has to grow again.
-constexpr DWORD keptStep = 8;
+constexpr DWORD storedBytesStep = 8;
 
 }  // namespace
 
@@ -27,9 +27,9 @@ bool isPermutation(std::span<const WORD> order) {
     return true;
 }
 
-CompactionPlan::CompactionPlan(DWORD fullSize, std::span<const ValuePlace> textSlots)
+CompactionPlan::CompactionPlan(DWORD fullSize, std::span<const ValueSlot> textSlots)
     : fullSize_(fullSize), storedSize_(fullSize) {
-    for (const ValuePlace& slot : textSlots) {
+    for (const ValueSlot& slot : textSlots) {
         assert(gaps_.empty() || slot.offset >= gaps_.back().start + gaps_.back().size);
         assert(slot.offset + slot.length <= fullSize);
         if (slot.length <= minStoredBytes) continue;
@@ -48,7 +48,7 @@ std::optional<CompactionPlan> CompactionPlan::planCompaction(const BYTE* record)
     CompactionPlan wider = *this;
     for (Gap& gap : wider.gaps_) {
         while (reaches(gap)) {
-            const DWORD more = std::min(gap.size, keptStep);
+            const DWORD more = std::min(gap.size, storedBytesStep);
             gap = {gap.start + more, gap.size - more};
             wider.storedSize_ += more;
         }

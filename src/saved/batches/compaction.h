@@ -14,7 +14,7 @@ class CompactionPlan {
 public:
     // Creates a plan that stores only a short part of each text. The slots must be in a record, in ascending
     // order and without overlap. Without slots, records are stored whole.
-    explicit CompactionPlan(DWORD fullSize = 0, std::span<const ValuePlace> textSlots = {});
+    explicit CompactionPlan(DWORD fullSize = 0, std::span<const ValueSlot> textSlots = {});
     // Returns a plan that also stores the texts of `record` completely, or none if this plan already does.
     std::optional<CompactionPlan> planCompaction(const BYTE* record) const;
 

@@ -24,14 +24,14 @@ bool isMarkedBatchBuffer(std::span<const BYTE> slot) noexcept {
            std::memcmp(slot.data(), longValueMarker, sizeof longValueMarker) == 0;
 }
 
-LongValuePlace readLongValueMarker(const BYTE* slot) noexcept {
+LongValueExtent readLongValueMarker(const BYTE* slot) noexcept {
     return {loadLittle<DWORD>(slot + markerOffsetAt), loadLittle<DWORD>(slot + markerLengthAt)};
 }
 
-void writeLongValueMarker(BYTE* slot, LongValuePlace place) noexcept {
+void writeLongValueMarker(BYTE* slot, LongValueExtent extent) noexcept {
     std::memcpy(slot, longValueMarker, sizeof longValueMarker);
-    storeLittle(slot + markerOffsetAt, place.offset);
-    storeLittle(slot + markerLengthAt, place.length);
+    storeLittle(slot + markerOffsetAt, extent.offset);
+    storeLittle(slot + markerLengthAt, extent.length);
 }
 
 ErrorNumber LongValuePart::append(std::span<const BYTE> bytes) {
@@ -44,21 +44,21 @@ ErrorNumber LongValuePart::append(std::span<const BYTE> bytes) {
     return errors::none;
 }
 
-ErrorNumber LongValuePart::appendShared(const LongValuePart& other, LongValuePlace place) {
-    if (place.length > std::numeric_limits<DWORD>::max() - size()) return setError(errors::diskFull);
+ErrorNumber LongValuePart::appendShared(const LongValuePart& other, LongValueExtent extent) {
+    if (extent.length > std::numeric_limits<DWORD>::max() - size()) return setError(errors::diskFull);
     if (ErrorNumber error = spill()) return error;
-    if (std::uint64_t{place.offset} + place.length > other.spilledSize_)
+    if (std::uint64_t{extent.offset} + extent.length > other.spilledSize_)
         return setError(batchErrors::outOfRange);
     // Uses an index instead of an iterator, because `other` may be this object, whose pieces grow below.
     auto piece = static_cast<std::size_t>(
-        std::ranges::upper_bound(other.pieces_, place.offset, {}, &Piece::end) - other.pieces_.begin());
-    for (; place.length > 0; ++piece) {
+        std::ranges::upper_bound(other.pieces_, extent.offset, {}, &Piece::end) - other.pieces_.begin());
+    for (; extent.length > 0; ++piece) {
         const auto [end, streamEnd] = other.pieces_[piece];
-        const DWORD rest = end - place.offset;
-        const DWORD taken = std::min(rest, place.length);
-        spilledSize_ += taken;
-        pieces_.push_back({spilledSize_, streamEnd - rest + taken});
-        place = {place.offset + taken, place.length - taken};
+        const DWORD rest = end - extent.offset;
+        const DWORD count = std::min(rest, extent.length);
+        spilledSize_ += count;
+        pieces_.push_back({spilledSize_, streamEnd - rest + count});
+        extent = {extent.offset + count, extent.length - count};
     }
     stream_ = other.stream_;
     return errors::none;
@@ -86,18 +86,18 @@ ErrorNumber LongValuePart::read(DWORD offset, std::span<BYTE> bytes) const {
     auto piece = std::ranges::upper_bound(pieces_, offset, {}, &Piece::end);
     for (; !bytes.empty() && piece != pieces_.end(); ++piece) {
         const DWORD rest = piece->end - offset;
-        const std::size_t taken = std::min<std::size_t>(rest, bytes.size());
-        if (ErrorNumber error = stream_.read(piece->streamEnd - rest, bytes.first(taken))) return error;
-        bytes = bytes.subspan(taken);
-        offset += static_cast<DWORD>(taken);
+        const std::size_t count = std::min<std::size_t>(rest, bytes.size());
+        if (ErrorNumber error = stream_.read(piece->streamEnd - rest, bytes.first(count))) return error;
+        bytes = bytes.subspan(count);
+        offset += static_cast<DWORD>(count);
     }
     if (!bytes.empty()) std::copy_n(&newest_[offset - spilledSize_], bytes.size(), bytes.begin());
     return errors::none;
 }
 
-ErrorNumber LongValuePart::read(LongValuePlace place, DSMemoBlobValue& value) const {
-    if (std::uint64_t{place.offset} + place.length > size()) return setError(batchErrors::outOfRange);
-    value.setSource(place.length, [&](std::span<BYTE> room) { return read(place.offset, room); });
+ErrorNumber LongValuePart::read(LongValueExtent extent, DSMemoBlobValue& value) const {
+    if (std::uint64_t{extent.offset} + extent.length > size()) return setError(batchErrors::outOfRange);
+    value.setSource(extent.length, [&](std::span<BYTE> buffer) { return read(extent.offset, buffer); });
     const ErrorNumber error = value.load();
     // Clears a value that couldn't be loaded, because it still refers to the local variables of this call.
     if (error || !value.isLoaded()) value.freeData();

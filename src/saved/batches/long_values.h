@@ -7,16 +7,16 @@ namespace varnock {
 
 class DSMemoBlobValue;
 
-// The place of a value among the long values of its batch.
-struct LongValuePlace {
+// Where a value is among the long values of its batch.
+struct LongValueExtent {
     DWORD offset = 0;
     DWORD length = 0;
 };
 
-// The slot of a long text has a marker, followed by the text's place.
+// The slot of a long text has a marker, followed by the text's extent.
 bool isMarkedBatchBuffer(std::span<const BYTE> slot) noexcept;
-LongValuePlace readLongValueMarker(const BYTE* slot) noexcept;
-void writeLongValueMarker(BYTE* slot, LongValuePlace place) noexcept;
+LongValueExtent readLongValueMarker(const BYTE* slot) noexcept;
+void writeLongValueMarker(BYTE* slot, LongValueExtent extent) noexcept;
 
 // A sequence of bytes that grows at its end. All but the newest bytes are in a spill stream, in several
 // pieces, because other objects write to the same stream in between.
@@ -30,13 +30,13 @@ public:
 
     ErrorNumber append(std::span<const BYTE> bytes);
     // Appends bytes that are already in `other`, without writing them again. `other` must have been spilled.
-    ErrorNumber appendShared(const LongValuePart& other, LongValuePlace place);
+    ErrorNumber appendShared(const LongValuePart& other, LongValueExtent extent);
     // Writes all bytes that are still in memory to the spill stream.
     ErrorNumber spill();
     // Thread-safe as long as nothing is appended.
     ErrorNumber read(DWORD offset, std::span<BYTE> bytes) const;
-    // Loads a value. Fails without allocating memory if `place` is out of range.
-    ErrorNumber read(LongValuePlace place, DSMemoBlobValue& value) const;
+    // Loads a value. Fails without allocating memory if `extent` is out of range.
+    ErrorNumber read(LongValueExtent extent, DSMemoBlobValue& value) const;
     // Sets `isSame` if the bytes at `offset` are equal to `bytes`.
     ErrorNumber compare(DWORD offset, std::span<const BYTE> bytes, bool& isSame) const;
     void clear() noexcept;

@@ -81,29 +81,29 @@ ErrorNumber MemoValueStore::appendLongValue(WORD index, std::span<const BYTE> by
               index,
               items_.recordCount()};
     const LongValuePart* part = nullptr;
-    bool isSame = former.place.length == latest.place.length;
+    bool isSame = former.extent.length == latest.extent.length;
     if (isSame) {
         ErrorNumber error = items_.getLongValues(former.batch, part);
-        if (!error) error = part->compare(former.place.offset + lengthWordSize, bytes, isSame);
+        if (!error) error = part->compare(former.extent.offset + lengthWordSize, bytes, isSame);
         if (error) return error;
     }
     LongValuePart& values = items_.fillBuffer().longValues();
     if (!isSame) return appendNew(values, bytes);
-    // Uses the place of an equal value in the previous record, but appends older values again: readers expect
-    // a batch's long values to end with those of its last record.
+    // Uses the extent of an equal value in the previous record, but appends older values again: readers
+    // expect a batch's long values to end with those of its last record.
     if (former.batch == latest.batch && former.index == index && former.record + 1 == latest.record) {
-        position = latest.place.offset = former.place.offset;
+        position = latest.extent.offset = former.extent.offset;
         return errors::none;
     }
-    return values.appendShared(*part, former.place);
+    return values.appendShared(*part, former.extent);
 }
 
 ErrorNumber MemoValueStore::addValues(const RecordLayout& layout, std::span<const DSMemoBlobValue> values) {
-    ErrorNumber error = values.size() == itemCount_ ? items_.makeRoom() : batchErrors::outOfRange;
+    ErrorNumber error = values.size() == itemCount_ ? items_.closeFullBatch() : batchErrors::outOfRange;
     for (WORD index = 0; index < itemCount_ && !error; ++index) {
         DSMemoBlobValue value = values[index];
         error = value.load();
-        if (!error) error = appendValue(index, layout.memoPlaces()[index]->presenceBit, value.bytes());
+        if (!error) error = appendValue(index, layout.memoSlots()[index]->presenceBit, value.bytes());
     }
     if (!error) error = items_.addRecord(row_);
     return error ? setError(batchErrors::addingMemos, error) : errors::none;
@@ -113,7 +113,7 @@ ErrorNumber MemoValueStore::addAllValues(MemoValueStore& older, const JoinedValu
     std::vector<BYTE> bytes;
     for (DWORD record = 0; record < older.items_.recordCount(); ++record) {
         if (ErrorNumber error = older.items_.getRecord(record, older.row_)) return error;
-        if (ErrorNumber error = items_.makeRoom()) return error;
+        if (ErrorNumber error = items_.closeFullBatch()) return error;
         for (WORD index = 0; index < itemCount_; ++index) {
             const Item item = older.itemAt(index);
             DWORD position = item.position + values.positionOffset;
@@ -135,29 +135,29 @@ ErrorNumber MemoValueStore::finish() {
 }
 
 std::optional<MemoValueStore::Item> MemoValueStore::findItem(const RecordLayout& layout,
-                                                             const FieldPlace& place) const {
+                                                             const FieldSlot& slot) const {
     std::vector<Item> items;
     for (WORD index = 0; index < itemCount_; ++index) items.push_back(itemAt(index));
-    if (layout.memoPlaces().size() == itemCount_ && place.slot < itemCount_) {
-        std::ranges::nth_element(items, items.begin() + place.slot, {}, &Item::key);
-        return items[place.slot];
+    if (layout.memoSlots().size() == itemCount_ && slot.index < itemCount_) {
+        std::ranges::nth_element(items, items.begin() + slot.index, {}, &Item::key);
+        return items[slot.index];
     }
     // Finds the item by its presence bit if fields were removed from the report after the records were
-    // stored: the field's `slot` may then have changed, but not its presence bit.
-    const auto found = std::ranges::find(items, place.presenceBit, &Item::key);
+    // stored: the field's `index` may then have changed, but not its presence bit.
+    const auto found = std::ranges::find(items, slot.presenceBit, &Item::key);
     return found == items.end() ? std::nullopt : std::optional(*found);
 }
 
-ErrorNumber MemoValueStore::getValue(DWORD record, const RecordLayout& layout, const FieldPlace& place,
+ErrorNumber MemoValueStore::getValue(DWORD record, const RecordLayout& layout, const FieldSlot& slot,
                                      DSMemoBlobValue& value) {
-    value = DSMemoBlobValue(place.type, place.offset);
-    const BatchPlace itemPlace = items_.locate(record);
-    if (ErrorNumber error = items_.getRecordAt(itemPlace, row_))
+    value = DSMemoBlobValue(slot.type, slot.offset);
+    const RecordAddress address = items_.locate(record);
+    if (ErrorNumber error = items_.getRecordAt(address, row_))
         return setError(batchErrors::readingMemos, error);
-    const std::optional<Item> item = findItem(layout, place);
+    const std::optional<Item> item = findItem(layout, slot);
     if (!item || item->length == 0) return errors::none;
     const LongValuePart* values = nullptr;
-    ErrorNumber error = items_.getLongValues(itemPlace.batch, values);
+    ErrorNumber error = items_.getLongValues(address.batch, values);
     if (!error) error = values->read({item->position + lengthWordSize, item->length}, value);
     return error ? setError(batchErrors::readingMemos, error) : errors::none;
 }

@@ -1,5 +1,5 @@
 // The memos and blobs of saved records. Each record has a row of items, one for each memo or blob field, with
-// the place of the value among the long values of the batch. The rows stay in their order of arrival.
+// the extent of the value among the long values of the batch. The rows stay in their order of arrival.
 #pragma once
 
 #include <unordered_map>
@@ -24,20 +24,20 @@ public:
     WORD itemCount() const noexcept { return itemCount_; }
     RecordBatchStore& items() noexcept { return items_; }
 
-    // Adds a record's values, one for each of the layout's memo places.
+    // Adds a record's values, one for each of the layout's memo slots.
     ErrorNumber addValues(const RecordLayout& layout, std::span<const DSMemoBlobValue> values);
     // Adds the values of all records in `older`, a store with the same number of memo and blob fields.
     ErrorNumber addAllValues(MemoValueStore& older, const JoinedValues& values);
     ErrorNumber finish();
     // Returns a value, which is null if the records were stored without the field.
-    ErrorNumber getValue(DWORD record, const RecordLayout& layout, const FieldPlace& place,
+    ErrorNumber getValue(DWORD record, const RecordLayout& layout, const FieldSlot& slot,
                          DSMemoBlobValue& value);
 
 private:
     struct Item;
-    // The place where a long value was last stored.
+    // Where a long value was last stored.
     struct KnownValue {
-        LongValuePlace place;
+        LongValueExtent extent;
         WORD batch = 0;
         WORD index = 0;
         DWORD record = 0;
@@ -47,7 +47,7 @@ private:
     // Stores a value, or refers to an equal value that was stored before. Sets `position` to its place in the
     // batch.
     ErrorNumber appendLongValue(WORD index, std::span<const BYTE> bytes, DWORD& position);
-    std::optional<Item> findItem(const RecordLayout& layout, const FieldPlace& place) const;
+    std::optional<Item> findItem(const RecordLayout& layout, const FieldSlot& slot) const;
     Item itemAt(WORD index) const noexcept;
 
     WORD itemCount_;

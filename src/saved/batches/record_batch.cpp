@@ -52,7 +52,7 @@ RecordBatch::RecordBatch(const BatchShape& shape, KindEntryTable& streams, WORD 
 }
 
 RecordBatch::~RecordBatch() {
-    streams_.batchCache().returnResidentRoom(residentBytes_);
+    streams_.batchCache().releaseResidentBytes(residentBytes_);
 }
 
 std::size_t RecordBatch::memoryInUse() const noexcept {
@@ -61,12 +61,12 @@ std::size_t RecordBatch::memoryInUse() const noexcept {
 
 // --- Filling
 
-void RecordBatch::useRoom(std::vector<BYTE> room) noexcept {
-    filled_ = std::move(room);
+void RecordBatch::reuseBuffer(std::vector<BYTE> buffer) noexcept {
+    filled_ = std::move(buffer);
     filled_.clear();
 }
 
-BYTE* RecordBatch::append(std::span<const BYTE> record, std::span<const ValuePlace> textSlots) {
+BYTE* RecordBatch::append(std::span<const BYTE> record, std::span<const ValueSlot> textSlots) {
     if (count_ == 0) packed_.plan = CompactionPlan(shape_.recordSize, textSlots);
     if (std::optional<CompactionPlan> wider = plan().planCompaction(record.data())) widen(std::move(*wider));
     filled_.resize(filled_.size() + plan().storedSize());
@@ -100,7 +100,7 @@ PackedRecords RecordBatch::pack(std::span<const WORD> order) const {
     return packed;
 }
 
-std::vector<BYTE> RecordBatch::takePacked(PackedRecords packed) noexcept {
+std::vector<BYTE> RecordBatch::replaceRecords(PackedRecords packed) noexcept {
     packed_ = std::move(packed);
     return std::exchange(filled_, {});
 }
@@ -108,7 +108,7 @@ std::vector<BYTE> RecordBatch::takePacked(PackedRecords packed) noexcept {
 ErrorNumber RecordBatch::putAway(bool mayStay) {
     if (residentBytes_ != 0) return errors::none;
     const std::size_t size = memoryInUse();
-    if (mayStay && size <= maxResidentBatchSize && streams_.batchCache().takeResidentRoom(size)) {
+    if (mayStay && size <= maxResidentBatchSize && streams_.batchCache().reserveResidentBytes(size)) {
         residentBytes_ = size;
         return errors::none;
     }

@@ -83,12 +83,12 @@ public:
 
     // --- Filling.
     // Reuses the memory of an earlier batch.
-    void useRoom(std::vector<BYTE> room) noexcept;
+    void reuseBuffer(std::vector<BYTE> buffer) noexcept;
     // Adds a compacted copy of the record and returns it, valid until the next call. `textSlots` must be the
     // same for all records.
-    BYTE* append(std::span<const BYTE> record, std::span<const ValuePlace> textSlots = {});
+    BYTE* append(std::span<const BYTE> record, std::span<const ValueSlot> textSlots = {});
     // Returns the added records, one after the other, without the unused ends of their texts. Empty after
-    // `takePacked`.
+    // `replaceRecords`.
     std::span<const BYTE> filledRecords() const noexcept { return filled_; }
     // Sorts the records: entry i of `order` is the index of the record that moves to position i.
     void reorder(std::span<const WORD> order);
@@ -96,7 +96,7 @@ public:
     // the batch, so that other threads can read it meanwhile.
     PackedRecords pack(std::span<const WORD> order) const;
     // Replaces the batch's records, and returns the memory that they used.
-    std::vector<BYTE> takePacked(PackedRecords packed) noexcept;
+    std::vector<BYTE> replaceRecords(PackedRecords packed) noexcept;
     // Moves packed records and long values that are still in memory to the spill streams. With `mayStay`, a
     // small batch stays in memory if there is room.
     ErrorNumber putAway(bool mayStay);

@@ -66,8 +66,8 @@ BatchBits SRBurstingSelectionTree::emptyMasks() const {
 }
 
 bool SRBurstingSelectionTree::convertsNulls(const RDFieldDefinition& field) const {
-    const FieldPlace* place = records_.layout().find(field);
-    return place && place->nullValue;
+    const FieldSlot* slot = records_.layout().find(field);
+    return slot && slot->nullValue;
 }
 
 bool SRBurstingSelectionTree::mayMeetNull(const SelectionConditionTree& conditions) const {
@@ -114,18 +114,18 @@ ErrorNumber SRBurstingSelectionTree::resolveChildren(const SelectionNode& node, 
                                                      bool* reduced) const {
     const bool needsAll = node.kind == SelectionNode::Kind::allOf;
     for (const SelectionNode& child : node.children) {
-        Masks own;
-        if (ErrorNumber error = resolveConditions(child, own)) return error;
-        if (!own && !reduced) {
+        Masks childMasks;
+        if (ErrorNumber error = resolveConditions(child, childMasks)) return error;
+        if (!childMasks && !reduced) {
             masks.reset();
             break;
         }
-        if (!own) {
+        if (!childMasks) {
             *reduced = true;
         } else if (!masks) {
-            masks = std::move(own);
+            masks = std::move(childMasks);
         } else {
-            std::ranges::transform(*masks, *own, masks->begin(), [needsAll](BYTE first, BYTE second) {
+            std::ranges::transform(*masks, *childMasks, masks->begin(), [needsAll](BYTE first, BYTE second) {
                 return static_cast<BYTE>(needsAll ? first & second : first | second);
             });
         }

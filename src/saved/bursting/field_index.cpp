@@ -22,14 +22,14 @@ constexpr DWORD walkBufferSize = 16 << 10;
 
 SRFieldBurstingIndex::SRFieldBurstingIndex(Rows& rows, TextOrder texts) : rows_(rows), texts_(texts) {}
 
-SRFieldBurstingIndex::SRFieldBurstingIndex(Rows& rows, TextOrder texts, const FieldPlace& place,
+SRFieldBurstingIndex::SRFieldBurstingIndex(Rows& rows, TextOrder texts, const FieldSlot& slot,
                                            std::size_t memoryBudget, LongValuePart runs)
     : rows_(rows),
-      field_(place.field),
-      type_(place.type),
+      field_(slot.field),
+      type_(slot.type),
       texts_(texts),
-      builder_(std::make_unique<BurstingIndexBuilder>(place, texts, memoryBudget, rows.entries,
-                                                      std::move(runs))) {}
+      builder_(
+          std::make_unique<BurstingIndexBuilder>(slot, texts, memoryBudget, rows.entries, std::move(runs))) {}
 
 SRFieldBurstingIndex::~SRFieldBurstingIndex() = default;
 
@@ -68,7 +68,7 @@ ErrorNumber SRFieldBurstingIndex::findValuePosition(const void* value, DWORD& po
 }
 
 ErrorNumber SRFieldBurstingIndex::forEachEntry(
-    DWORD position, const std::function<void(const SRBatchBurstingIndex&)>& take) const {
+    DWORD position, const std::function<void(const SRBatchBurstingIndex&)>& visit) const {
     IndexReader reader(rows_.values, valueOffsets_[position], walkBufferSize);
     SRDistinctBurstingValue distinct;
     if (ErrorNumber error = distinct.readValue(reader, type_)) return error;
@@ -76,7 +76,7 @@ ErrorNumber SRFieldBurstingIndex::forEachEntry(
     SRBatchBurstingIndex entry;
     for (const DWORD offset : distinct.entryOffsets) {
         if (ErrorNumber error = entry.read(rows_.entries, offset)) return error;
-        take(entry);
+        visit(entry);
     }
     return errors::none;
 }

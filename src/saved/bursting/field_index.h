@@ -14,7 +14,7 @@ class BurstingIndexBuilder;
 class FilledBatches;
 class RDFieldManagerBase;
 class RecordFields;
-struct FieldPlace;
+struct FieldSlot;
 
 class SRFieldBurstingIndex {
 public:
@@ -27,7 +27,7 @@ public:
     // Creates an index that `fields` then loads.
     SRFieldBurstingIndex(Rows& rows, TextOrder texts);
     // Creates an index that `addBatch` then fills.
-    SRFieldBurstingIndex(Rows& rows, TextOrder texts, const FieldPlace& place, std::size_t memoryBudget,
+    SRFieldBurstingIndex(Rows& rows, TextOrder texts, const FieldSlot& slot, std::size_t memoryBudget,
                          LongValuePart runs);
     ~SRFieldBurstingIndex();
 
@@ -47,7 +47,7 @@ public:
     // Finds the position of the value or, if it isn't found, of the next greater value.
     ErrorNumber findValuePosition(const void* value, DWORD& position, bool& found) const;
     ErrorNumber forEachEntry(DWORD position,
-                             const std::function<void(const SRBatchBurstingIndex&)>& take) const;
+                             const std::function<void(const SRBatchBurstingIndex&)>& visit) const;
     // Fails if the values of a loaded index aren't in order, because its texts may have been sorted under
     // another locale.
     ErrorNumber checkOrder() const;

@@ -28,22 +28,22 @@ struct SRSpilledBurstingValues {
 
 }  // namespace
 
-BurstingIndexBuilder::BurstingIndexBuilder(const ValuePlace& place, TextOrder texts, std::size_t memoryBudget,
+BurstingIndexBuilder::BurstingIndexBuilder(const ValueSlot& slot, TextOrder texts, std::size_t memoryBudget,
                                            LongValuePart& entries, LongValuePart runs)
-    : place_(place), texts_(texts), memoryBudget_(memoryBudget), entries_(entries), runs_(std::move(runs)) {
+    : slot_(slot), texts_(texts), memoryBudget_(memoryBudget), entries_(entries), runs_(std::move(runs)) {
     // Indexes nulls as nulls, even if the report converts them to values now, because this setting may
     // change.
-    place_.nullValue = nullptr;
+    slot_.nullValue = nullptr;
 }
 
 BurstingIndexBuilder::Gathered& BurstingIndexBuilder::findValue(const void* value) {
     key_.clear();
-    appendSortKey(key_, value, place_.type, exactCondition(place_.type), QVSortDirection::ascending, texts_);
+    appendSortKey(key_, value, slot_.type, exactCondition(slot_.type), QVSortDirection::ascending, texts_);
     const auto [found, isNew] = gathered_.try_emplace(key_);
     if (!isNew) return found->second;
     std::vector<BYTE>& copy = found->second.distinct.value;
     if (const auto* bytes = static_cast<const BYTE*>(value))
-        copy.assign(bytes, bytes + sizeOfValue(place_.type, value));
+        copy.assign(bytes, bytes + sizeOfValue(slot_.type, value));
     hasNull_ = hasNull_ || !value;
     memoryUse_ += gatheredValueOverhead + key_.size() + copy.size();
     return found->second;
@@ -51,10 +51,10 @@ BurstingIndexBuilder::Gathered& BurstingIndexBuilder::findValue(const void* valu
 
 ErrorNumber BurstingIndexBuilder::addBatch(FilledBatches& batch, std::span<const WORD> order) {
     std::vector<std::pair<Gathered*, SRBatchBurstingIndex>> entries;
-    RecordImages::TextRoom room;
+    RecordImages::TextBuffer buffer;
     for (WORD position = 0; position < batch.count(); ++position) {
         Gathered& value =
-            findValue(batch.record(order.empty() ? position : order[position]).read(place_, room));
+            findValue(batch.record(order.empty() ? position : order[position]).read(slot_, buffer));
         if (!value.entry) {
             value.entry = entries.size();
             entries.emplace_back(&value, SRBatchBurstingIndex(batch.number()));
@@ -94,7 +94,7 @@ ErrorNumber BurstingIndexBuilder::finish(LongValuePart& values, std::vector<DWOR
     for (const DWORD end : runEnds_) {
         heap.push_back(runs.size());
         runs.push_back({IndexReader(runs_, runs.empty() ? 0 : runs.back().end, runBufferSize), end});
-        if (ErrorNumber error = runs.back().moveOn(place_.type)) return error;
+        if (ErrorNumber error = runs.back().moveOn(slot_.type)) return error;
     }
     // Puts the earlier run first if values are equal, because it has the earlier batches.
     const auto comesLater = [&](std::size_t first, std::size_t second) {
@@ -114,7 +114,7 @@ ErrorNumber BurstingIndexBuilder::finish(LongValuePart& values, std::vector<DWOR
                 heap.pop_back();
                 continue;
             }
-            if (ErrorNumber error = run.moveOn(place_.type)) return error;
+            if (ErrorNumber error = run.moveOn(slot_.type)) return error;
             std::ranges::push_heap(heap, comesLater);
         }
         bytes.clear();

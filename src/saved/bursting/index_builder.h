@@ -17,7 +17,7 @@ class BurstingIndexBuilder {
 public:
     // Writes to `entries` which records of a batch have a value. Keeps the values in memory up to
     // `memoryBudget`, and then writes them to `runs`, sorted.
-    BurstingIndexBuilder(const ValuePlace& place, TextOrder texts, std::size_t memoryBudget,
+    BurstingIndexBuilder(const ValueSlot& slot, TextOrder texts, std::size_t memoryBudget,
                          LongValuePart& entries, LongValuePart runs);
 
     // Adds a batch. Entry i of `order` is the index of the record that moves to position i; if it is empty,
@@ -39,7 +39,7 @@ private:
     Gathered& findValue(const void* value);
     ErrorNumber spill();
 
-    ValuePlace place_;
+    ValueSlot slot_;
     TextSortKeys texts_;
     std::size_t memoryBudget_;
     LongValuePart& entries_;

@@ -34,10 +34,10 @@ void IndexReader::read(std::span<BYTE> out) {
             at_ = 0;
             continue;
         }
-        const std::size_t taken = std::min(out.size(), buffer_.size() - at_);
-        std::copy_n(&buffer_[at_], taken, out.begin());
-        at_ += taken;
-        out = out.subspan(taken);
+        const std::size_t count = std::min(out.size(), buffer_.size() - at_);
+        std::copy_n(&buffer_[at_], count, out.begin());
+        at_ += count;
+        out = out.subspan(count);
     }
     std::ranges::fill(out, BYTE{0});
 }

@@ -56,19 +56,19 @@ SRBurstingIndexSet::~SRBurstingIndexSet() = default;
 void SRBurstingIndexSet::createIndexes(RecordArea area, const RecordLayout& layout) {
     discardIndexes(area);
     const auto& burstingFields = streams_.context().report().burstingFields().all();
-    std::vector<const FieldPlace*> places;
+    std::vector<const FieldSlot*> slots;
     for (const auto& bursting : burstingFields) {
-        const FieldPlace* place = bursting->getField() ? layout.find(*bursting->getField()) : nullptr;
-        if (place && place->area == area && !place->isMemoOrBlob()) places.push_back(place);
+        const FieldSlot* slot = bursting->getField() ? layout.find(*bursting->getField()) : nullptr;
+        if (slot && slot->area == area && !slot->isMemoOrBlob()) slots.push_back(slot);
     }
-    if (places.empty()) return;
+    if (slots.empty()) return;
 
     std::unique_ptr<ImageIndexes>& image = images_[static_cast<std::size_t>(area)];
     image = std::make_unique<ImageIndexes>(streams_, static_cast<std::size_t>(area));
     image->isBuilding = true;
-    for (const FieldPlace* place : places) {
+    for (const FieldSlot* slot : slots) {
         image->indexes.push_back(std::make_unique<SRFieldBurstingIndex>(
-            image->rows, streams_.context().getStringCompare(), *place,
+            image->rows, streams_.context().getStringCompare(), *slot,
             std::max(allIndexesBudget / burstingFields.size(), minIndexBudget),
             LongValuePart(streams_, indexWorkKind)));
     }

@@ -7,11 +7,11 @@
 
 namespace varnock {
 
-const char16_t* BatchTextReader::findLongText(const ValuePlace& place) {
-    const BYTE* image = place.area == RecordArea::formula ? images_.formula : images_.database;
+const char16_t* BatchTextReader::findLongText(const ValueSlot& slot) {
+    const BYTE* image = slot.area == RecordArea::formula ? images_.formula : images_.database;
     const LongValuePart* part = nullptr;
-    ErrorNumber error = parts_(place.area, part);
-    if (!error) error = part->read(readLongValueMarker(image + place.offset), text_);
+    ErrorNumber error = parts_(slot.area, part);
+    if (!error) error = part->read(readLongValueMarker(image + slot.offset), text_);
     if (!error_) error_ = error;
     return error ? u"" : text_.getMemoData().c_str();
 }

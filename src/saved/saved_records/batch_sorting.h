@@ -29,7 +29,7 @@ public:
     ErrorNumber takeError() noexcept { return std::exchange(error_, errors::none); }
 
 private:
-    const char16_t* findLongText(const ValuePlace& place) override;
+    const char16_t* findLongText(const ValueSlot& slot) override;
 
     Parts parts_;
     RecordImages images_;

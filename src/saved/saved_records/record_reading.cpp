@@ -16,13 +16,13 @@ DWORD SRSavedRecords::getBatchRecordCount(WORD batch) const noexcept {
     return database_->batchRecordCount(batch);
 }
 
-BatchPlace SRSavedRecords::locateRecord(DWORD number) const noexcept {
+RecordAddress SRSavedRecords::locateRecord(DWORD number) const noexcept {
     return database_->locate(number);
 }
 
-std::optional<DWORD> SRSavedRecords::recordNumberAt(BatchPlace place) const noexcept {
-    if (place.index >= getBatchRecordCount(place.batch)) return std::nullopt;
-    return database_->firstRecordOf(place.batch) + place.index;
+std::optional<DWORD> SRSavedRecords::recordNumberAt(RecordAddress address) const noexcept {
+    if (address.index >= getBatchRecordCount(address.batch)) return std::nullopt;
+    return database_->firstRecordOf(address.batch) + address.index;
 }
 
 std::span<const BYTE> SRSavedRecords::duplicateFlags(WORD batch) const noexcept {
@@ -39,9 +39,9 @@ std::shared_ptr<const SRSavedRecords::SortedRuns> SRSavedRecords::sortedRuns() c
     return end == recordCount_ ? sortedRuns_ : nullptr;
 }
 
-void SRSavedRecords::touchRecord(BatchPlace place) const noexcept {
-    database_->touchRecord(place);
-    if (formula_) formula_->touchRecord(place);
+void SRSavedRecords::touchRecord(RecordAddress address) const noexcept {
+    database_->touchRecord(address);
+    if (formula_) formula_->touchRecord(address);
 }
 
 void SRSavedRecords::clearBatchCaches() noexcept {
@@ -83,96 +83,97 @@ ErrorNumber SRSavedRecords::failToRead(ErrorNumber failed, ErrorNumber error) co
     return setError(failed, error);
 }
 
-ErrorNumber SRSavedRecords::readImage(RecordArea area, BatchPlace place, std::span<BYTE> image) {
+ErrorNumber SRSavedRecords::readImage(RecordArea area, RecordAddress address, std::span<BYTE> image) {
     const ErrorNumber failed =
         area == RecordArea::formula ? savedErrors::readingFormulas : savedErrors::readingRecord;
     RecordBatchStore* store = storeOf(area);
     if (!store || !fitsLayout(area)) return failToRead(failed, batchErrors::outOfRange);
-    if (ErrorNumber error = store->getRecordAt(place, image)) return failToRead(failed, error);
+    if (ErrorNumber error = store->getRecordAt(address, image)) return failToRead(failed, error);
     if (comesFromFile_) layout_->endTexts(area, image.data());
     return errors::none;
 }
 
-ErrorNumber SRSavedRecords::readLongText(WORD batch, const ValuePlace& place, DSRecordValueBuffer& record) {
+ErrorNumber SRSavedRecords::readLongText(WORD batch, const ValueSlot& slot, DSRecordValueBuffer& record) {
     const LongValuePart* longValues = nullptr;
-    DSMemoBlobValue text(place.type, place.offset);
-    RecordBatchStore* store = storeOf(place.area);
+    DSMemoBlobValue text(slot.type, slot.offset);
+    RecordBatchStore* store = storeOf(slot.area);
     ErrorNumber error = store ? store->getLongValues(batch, longValues) : batchErrors::outOfRange;
-    if (!error) error = longValues->read(readLongValueMarker(&record.image(place.area)[place.offset]), text);
+    if (!error) error = longValues->read(readLongValueMarker(&record.image(slot.area)[slot.offset]), text);
     if (error) return failToRead(savedErrors::readingRecord, error);
-    record.addLongText(place.area, std::move(text));
+    record.addLongText(slot.area, std::move(text));
     return errors::none;
 }
 
-ErrorNumber SRSavedRecords::fetchImage(RecordArea area, BatchPlace place, DSRecordValueBuffer& record) {
+ErrorNumber SRSavedRecords::fetchImage(RecordArea area, RecordAddress address, DSRecordValueBuffer& record) {
     const std::span<BYTE> image = record.image(area);
     if (image.empty()) return errors::none;
-    if (ErrorNumber error = readImage(area, place, image)) return error;
-    for (const ValuePlace& text : record.layout().textPlaces(area)) {
+    if (ErrorNumber error = readImage(area, address, image)) return error;
+    for (const ValueSlot& text : record.layout().textSlots(area)) {
         if (!text.holdsLongText(image.data())) continue;
-        if (ErrorNumber error = readLongText(place.batch, text, record)) return error;
+        if (ErrorNumber error = readLongText(address.batch, text, record)) return error;
     }
     return errors::none;
 }
 
-ErrorNumber SRSavedRecords::fetchRecordAt(BatchPlace place, DSRecordValueBuffer& record, RecordParts parts) {
-    if (ErrorNumber error = awaitFinalOrder(place.batch)) return error;
+ErrorNumber SRSavedRecords::fetchRecordAt(RecordAddress address, DSRecordValueBuffer& record,
+                                          RecordParts parts) {
+    if (ErrorNumber error = awaitFinalOrder(address.batch)) return error;
     if (parts.database) {
-        if (ErrorNumber error = fetchImage(RecordArea::database, place, record)) return error;
+        if (ErrorNumber error = fetchImage(RecordArea::database, address, record)) return error;
     }
     if (parts.formula) {
-        if (ErrorNumber error = fetchImage(RecordArea::formula, place, record)) return error;
+        if (ErrorNumber error = fetchImage(RecordArea::formula, address, record)) return error;
     }
     record.setImagesLoaded();
     return parts.memos ? loadMemoValues(record) : errors::none;
 }
 
 ErrorNumber SRSavedRecords::loadMemoValues(DSRecordValueBuffer& record) {
-    for (const FieldPlace* place : record.layout().memoPlaces()) {
-        if (ErrorNumber error = loadLongValue(record, *place)) return error;
+    for (const FieldSlot* slot : record.layout().memoSlots()) {
+        if (ErrorNumber error = loadLongValue(record, *slot)) return error;
     }
     return errors::none;
 }
 
-ErrorNumber SRSavedRecords::loadLongValue(DSRecordValueBuffer& record, const FieldPlace& place) {
+ErrorNumber SRSavedRecords::loadLongValue(DSRecordValueBuffer& record, const FieldSlot& slot) {
     // The sequence number finds the batch and the memos, because sorting moves a record only within its
     // batch, and doesn't move memos.
     const DWORD number = record.getSequenceNumber();
-    if (!place.isMemoOrBlob()) {
-        if (!place.isInImage() || !place.holdsLongText(record.image(place.area).data())) return errors::none;
-        return readLongText(locateRecord(number).batch, place, record);
+    if (!slot.isMemoOrBlob()) {
+        if (!slot.isInImage() || !slot.holdsLongText(record.image(slot.area).data())) return errors::none;
+        return readLongText(locateRecord(number).batch, slot, record);
     }
-    DSMemoBlobValue value(place.type, place.offset);
+    DSMemoBlobValue value(slot.type, slot.offset);
     if (memos_) {
-        if (ErrorNumber error = memos_->getValue(number, record.layout(), place, value))
+        if (ErrorNumber error = memos_->getValue(number, record.layout(), slot, value))
             return failToRead(savedErrors::readingRecord, error);
     }
-    record.storeMemo(place, std::move(value));
+    record.storeMemo(slot, std::move(value));
     return errors::none;
 }
 
-ErrorNumber SRSavedRecords::lookupIndex(DWORD position, BatchPlace& place) {
+ErrorNumber SRSavedRecords::lookupIndex(DWORD position, RecordAddress& address) {
     BYTE entry[2 * sizeof(WORD)];
     if (ErrorNumber error = recordIndex_ ? recordIndex_->getRecord(position, entry) : batchErrors::outOfRange)
         return failToRead(savedErrors::locating, error);
-    place = {loadLittle<WORD>(entry), loadLittle<WORD>(entry + sizeof(WORD))};
+    address = {loadLittle<WORD>(entry), loadLittle<WORD>(entry + sizeof(WORD))};
     return errors::none;
 }
 
 // --- Keys
 
-ErrorNumber SRSavedRecords::StoredKeyReader::readImage(RecordArea area, BatchPlace place) {
+ErrorNumber SRSavedRecords::StoredKeyReader::readImage(RecordArea area, RecordAddress address) {
     std::vector<BYTE>& image = images_[static_cast<std::size_t>(area)];
     image.resize(records_.layout().imageLength(area));
-    return records_.readImage(area, place, image);
+    return records_.readImage(area, address, image);
 }
 
-ErrorNumber SRSavedRecords::StoredKeyReader::appendKey(BatchPlace place, bool withFormulas,
+ErrorNumber SRSavedRecords::StoredKeyReader::appendKey(RecordAddress address, bool withFormulas,
                                                        SortKeyMaker& maker, std::vector<BYTE>& key) {
-    batch_ = place.batch;
-    if (ErrorNumber error = readImage(RecordArea::database, place)) return error;
+    batch_ = address.batch;
+    if (ErrorNumber error = readImage(RecordArea::database, address)) return error;
     if (withFormulas) {
-        if (ErrorNumber error = readImage(RecordArea::formula, place)) return error;
+        if (ErrorNumber error = readImage(RecordArea::formula, address)) return error;
     }
     maker.append(texts_.imagesOf(images_[0].data(), withFormulas ? images_[1].data() : nullptr), key);
     return texts_.takeError();
@@ -182,10 +183,10 @@ DWORD SRSavedRecords::StoredKeyReader::sequenceNumber() const noexcept {
     return getSequenceNumber(images_[0].data(), static_cast<DWORD>(images_[0].size()));
 }
 
-ErrorNumber SRSavedRecords::readSortKey(BatchPlace place, const DSKeyList& keys, SortKeyMaker& maker,
+ErrorNumber SRSavedRecords::readSortKey(RecordAddress address, const DSKeyList& keys, SortKeyMaker& maker,
                                         std::vector<BYTE>& key) {
     if (!keyReader_) keyReader_ = std::make_unique<StoredKeyReader>(*this);
-    return keyReader_->appendKey(place, keys.hasFormulaKey(), maker, key);
+    return keyReader_->appendKey(address, keys.hasFormulaKey(), maker, key);
 }
 
 ErrorNumber SRSavedRecords::sortBatch(WORD batch, const DSKeyList& keys, SortKeyMaker& maker,

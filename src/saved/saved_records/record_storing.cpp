@@ -174,7 +174,7 @@ ErrorNumber SRSavedRecords::load(TslvStream& stream, WORD format) {
         return error;
     SavedRecordsDirectory directory(format);
     if (ErrorNumber error = directory.load(stream)) return error;
-    if (ErrorNumber error = takeDirectory(directory)) return setError(batchErrors::storedStream, error);
+    if (ErrorNumber error = applyDirectory(directory)) return setError(batchErrors::storedStream, error);
 
     keys_ = DSKeyList();
     for (WORD index = 0; index < keyCount; ++index) {
@@ -200,11 +200,11 @@ ErrorNumber SRSavedRecords::loadFromArchive(CArchive& archive, DSReportContext& 
     records->setRecordLayout(std::move(layout));
     SavedRecordsDirectory directory(0);
     ErrorNumber error = directory.loadArchive(archive);
-    if (!error) error = records->takeDirectory(directory);
+    if (!error) error = records->applyDirectory(directory);
     return error ? setError(batchErrors::storedStream, error) : errors::none;
 }
 
-ErrorNumber SRSavedRecords::takeDirectory(const SavedRecordsDirectory& directory) {
+ErrorNumber SRSavedRecords::applyDirectory(const SavedRecordsDirectory& directory) {
     if (directory.form == DirectoryForm::unknown) return setError(errors::wrongVersion);
     if (directory.databaseSize < sequenceNumberLength) return setError(errors::invalidRecord);
     createStores(directory.databaseSize, directory.formulaSize,

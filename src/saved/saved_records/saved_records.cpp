@@ -19,18 +19,18 @@ namespace {
 
 constexpr DWORD defaultBatchBytes = 512 << 10;
 
-// Appends the field's long text to `longValues`, and writes a marker with its place into `slot`. If `texts`
-// doesn't have the text, it becomes empty.
-ErrorNumber keepLongText(std::span<const DSMemoBlobValue> texts, DWORD slotOffset, BYTE* slot,
+// Appends the field's long text to `longValues`, and writes a marker with its slot into `slotBytes`. If
+// `texts` doesn't have the text, it becomes empty.
+ErrorNumber keepLongText(std::span<const DSMemoBlobValue> texts, DWORD slotOffset, BYTE* slotBytes,
                          LongValuePart& longValues) {
     const auto found = std::ranges::find(texts, slotOffset, &DSMemoBlobValue::slotOffset);
     if (found == texts.end()) {
-        std::memset(slot, 0, sizeof longValueMarker);
+        std::memset(slotBytes, 0, sizeof longValueMarker);
         return errors::none;
     }
     DSMemoBlobValue text = *found;
     if (ErrorNumber error = text.load()) return error;
-    writeLongValueMarker(slot, {longValues.size(), static_cast<DWORD>(text.bytes().size())});
+    writeLongValueMarker(slotBytes, {longValues.size(), static_cast<DWORD>(text.bytes().size())});
     return longValues.append(text.bytes());
 }
 
@@ -66,7 +66,7 @@ void SRSavedRecords::reset(RecordLayoutPtr layout, StoreMode mode, DWORD batchBy
     layout_ = std::move(layout);
     mode_ = mode;
     createStores(layout_->databaseLength(), layout_->formulaLength(),
-                 static_cast<WORD>(layout_->memoPlaces().size()), batchBytes);
+                 static_cast<WORD>(layout_->memoSlots().size()), batchBytes);
 }
 
 void SRSavedRecords::createStores(DWORD databaseSize, DWORD formulaSize, WORD memoCount, DWORD batchBytes) {
@@ -175,13 +175,14 @@ ErrorNumber SRSavedRecords::appendImage(RecordArea area, const DSRecordValueBuff
     if (image.size() != store.shape().recordSize || !fitsLayout(area))
         return setError(batchErrors::outOfRange);
     RecordBatch& batch = store.fillBuffer();
-    const std::span<const ValuePlace> texts = layout_->textPlaces(area);
+    const std::span<const ValueSlot> texts = layout_->textSlots(area);
     BYTE* copy = batch.append(image, texts);
     if (area == RecordArea::database) setSequenceNumber(copy, batch.plan().storedSize(), recordCount_);
-    for (const ValuePlace& place : texts) {
-        if (!place.holdsLongText(image.data())) continue;
-        BYTE* const slot = copy + batch.plan().storedOffset(place.offset);
-        if (ErrorNumber error = keepLongText(record.longTexts(area), place.offset, slot, batch.longValues()))
+    for (const ValueSlot& slot : texts) {
+        if (!slot.holdsLongText(image.data())) continue;
+        BYTE* const slotBytes = copy + batch.plan().storedOffset(slot.offset);
+        if (ErrorNumber error =
+                keepLongText(record.longTexts(area), slot.offset, slotBytes, batch.longValues()))
             return error;
     }
     return errors::none;

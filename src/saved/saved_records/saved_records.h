@@ -3,14 +3,14 @@
 // A report reads its records from the database once, but needs them several times and in sorted order: for
 // totals, for pages, and again after a change of the sorting. They may not all fit into memory. They are
 // therefore kept in batches of up to 1,000 records, and full batches are written to disk. Each batch is
-// sorted on its own, and the sorted batches are merged into one order. This order is a list of places:
+// sorted on its own, and the sorted batches are merged into one order. This order is a list of addresses:
 // merging moves no records.
 //
 // Here, the letters are sort keys, and the digits show the order of arrival:
 //
 //     arrival          C0 A1 B2 | B3 A4 D5
 //     sorted batches   A1 B2 C0 | A4 B3 D5
-//     merged order     A1 A4 B2 B3 C0 D5        as places (batch:index): 0:0 1:0 0:1 1:1 0:2 1:2
+//     merged order     A1 A4 B2 B3 C0 D5        as addresses (batch:index): 0:0 1:0 0:1 1:1 0:2 1:2
 //
 // 1. `SRSavedRecords` collects records in a batch. A second thread sorts each full batch and spills it, which
 //    means that it writes the batch to a temporary file.
@@ -28,7 +28,7 @@
 // What must always hold:
 // - Sorting moves a record only within its batch, and doesn't move memos. The sequence number that the record
 //   got on arrival therefore still finds its long texts and memos.
-// - Both images of a record (rows/layout/record_image.h) are at the same place, each in its own store of
+// - Both images of a record (rows/layout/record_image.h) have the same address, each in its own store of
 //   batches.
 // - Records with equal keys stay in their order of arrival.
 #pragma once
@@ -140,20 +140,20 @@ public:
     // Returns the number of closed batches. After `finishWriting`, all batches are closed.
     WORD getBatchCount() const noexcept;
     DWORD getBatchRecordCount(WORD batch) const noexcept;
-    BatchPlace locateRecord(DWORD number) const noexcept;
-    std::optional<DWORD> recordNumberAt(BatchPlace place) const noexcept;
+    RecordAddress locateRecord(DWORD number) const noexcept;
+    std::optional<DWORD> recordNumberAt(RecordAddress address) const noexcept;
     // Reads the wanted parts into `record`, which must be empty (see `forgetRecord` and `beginRecord`), and
     // calls its `setImagesLoaded`. Fails if there is no such record.
     ErrorNumber fetchRecord(DWORD number, DSRecordValueBuffer& record, RecordParts parts = {}) {
         return fetchRecordAt(locateRecord(number), record, parts);
     }
-    ErrorNumber fetchRecordAt(BatchPlace place, DSRecordValueBuffer& record, RecordParts parts = {});
+    ErrorNumber fetchRecordAt(RecordAddress address, DSRecordValueBuffer& record, RecordParts parts = {});
     // Load all memos and blobs, or the memo, blob or long text of one field. The sequence number in the
     // buffer's database image says which record is meant.
     ErrorNumber loadMemoValues(DSRecordValueBuffer& record);
-    ErrorNumber loadLongValue(DSRecordValueBuffer& record, const FieldPlace& place);
+    ErrorNumber loadLongValue(DSRecordValueBuffer& record, const FieldSlot& slot);
     // Prefetches a record into the processor's cache.
-    void touchRecord(BatchPlace place) const noexcept;
+    void touchRecord(RecordAddress address) const noexcept;
     void clearBatchCaches() noexcept;
     std::size_t getMemoryUse() const noexcept;
 
@@ -167,7 +167,7 @@ public:
     std::shared_ptr<const SortedRuns> sortedRuns() const noexcept;
     bool fitsKeys(const DSKeyList& keys) const noexcept;
     // Appends the record's sort key, which `maker` makes, to `key`. Requires `fitsKeys(keys)`.
-    ErrorNumber readSortKey(BatchPlace place, const DSKeyList& keys, SortKeyMaker& maker,
+    ErrorNumber readSortKey(RecordAddress address, const DSKeyList& keys, SortKeyMaker& maker,
                             std::vector<BYTE>& key);
     // Finds the order of a batch's records by keys other than those it is stored by. Records with equal keys
     // stay in their order of arrival.
@@ -175,7 +175,7 @@ public:
     ErrorNumber findArrivalOrder(WORD batch, BatchOrder& order);
     // Whether the order of all records is stored, as in older files. `lookupIndex` reads it.
     bool hasRecordIndex() const noexcept { return recordIndex_ != nullptr; }
-    ErrorNumber lookupIndex(DWORD position, BatchPlace& place);
+    ErrorNumber lookupIndex(DWORD position, RecordAddress& address);
     // Records the error of a failed read. If a file's records are lost, the message says what the user can
     // do.
     ErrorNumber failToRead(ErrorNumber failed, ErrorNumber error) const;
@@ -228,16 +228,16 @@ private:
     ErrorNumber finishStores(bool withDatabase);
 
     ErrorNumber awaitFinalOrder(WORD batch);
-    ErrorNumber readImage(RecordArea area, BatchPlace place, std::span<BYTE> image);
-    ErrorNumber fetchImage(RecordArea area, BatchPlace place, DSRecordValueBuffer& record);
-    ErrorNumber readLongText(WORD batch, const ValuePlace& place, DSRecordValueBuffer& record);
+    ErrorNumber readImage(RecordArea area, RecordAddress address, std::span<BYTE> image);
+    ErrorNumber fetchImage(RecordArea area, RecordAddress address, DSRecordValueBuffer& record);
+    ErrorNumber readLongText(WORD batch, const ValueSlot& slot, DSRecordValueBuffer& record);
 
     // Describes the streams in the current file, which a save can leave as they are. Returns false if the
     // save must write the records.
     bool keepStreams(SavedRecordsDirectory& directory) const;
     ErrorNumber storeStreams(SavedRecordsDirectory& directory);
     void adoptStreams(const SavedRecordsDirectory& directory);
-    ErrorNumber takeDirectory(const SavedRecordsDirectory& directory);
+    ErrorNumber applyDirectory(const SavedRecordsDirectory& directory);
     ErrorNumber buildBatches(const SavedRecordsDirectory& directory);
     ErrorNumber loadOlderStreams(const SavedRecordsDirectory& directory);
     ErrorNumber loadOlderMemoData(const SavedRecordsDirectory& directory);

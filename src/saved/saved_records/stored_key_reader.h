@@ -13,12 +13,13 @@ public:
               return records_.storeOf(area)->getLongValues(batch_, part);
           }) {}
 
-    ErrorNumber appendKey(BatchPlace place, bool withFormulas, SortKeyMaker& maker, std::vector<BYTE>& key);
+    ErrorNumber appendKey(RecordAddress address, bool withFormulas, SortKeyMaker& maker,
+                          std::vector<BYTE>& key);
     // Returns the sequence number of the record whose key was read last.
     DWORD sequenceNumber() const noexcept;
 
 private:
-    ErrorNumber readImage(RecordArea area, BatchPlace place);
+    ErrorNumber readImage(RecordArea area, RecordAddress address);
 
     SRSavedRecords& records_;
     std::vector<BYTE> images_[2];

@@ -23,13 +23,13 @@ ErrorNumber BatchMerge::advance(WORD number, bool& sameKey) {
     sameKey = head.position >= 0 && !block.duplicates.empty();
     while (++head.position < block.recordCount) {
         const WORD record = block.recordAt(static_cast<WORD>(head.position));
-        const BatchPlace place = records_.locateRecord(block.firstRecord + record);
+        const RecordAddress address = records_.locateRecord(block.firstRecord + record);
         sameKey = sameKey && testBatchBit(block.duplicates, record);
-        if (filter_ && !filter_->testBit(place)) continue;
+        if (filter_ && !filter_->testBit(address)) continue;
         // Doesn't read the key if there is only one block, which isn't compared with others.
         if (sameKey || blocks_.size() == 1) return errors::none;
         head.key.clear();
-        return records_.readSortKey(place, keys_, keyMaker_, head.key);
+        return records_.readSortKey(address, keys_, keyMaker_, head.key);
     }
     head.ended = true;
     sameKey = false;
@@ -64,7 +64,7 @@ bool BatchMerge::hasSameKeyNext() const noexcept {
            testBatchBit(block.duplicates, block.recordAt(static_cast<WORD>(next)));
 }
 
-ErrorNumber BatchMerge::next(BatchPlace& place) {
+ErrorNumber BatchMerge::next(RecordAddress& address) {
     // Moves on from the previous record only now, because it had to stay in memory until the caller had read
     // it.
     if (!order_.hasStarted()) {
@@ -77,8 +77,8 @@ ErrorNumber BatchMerge::next(BatchPlace& place) {
     const WORD block = order_.winner();
     if (heads_[block].ended) return setError(savedErrors::locating, batchErrors::outOfRange);
     const DSDataViewBlock& winner = blocks_[block];
-    place = records_.locateRecord(winner.firstRecord +
-                                  winner.recordAt(static_cast<WORD>(heads_[block].position)));
+    address = records_.locateRecord(winner.firstRecord +
+                                    winner.recordAt(static_cast<WORD>(heads_[block].position)));
     return errors::none;
 }
 

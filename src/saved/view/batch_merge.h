@@ -13,8 +13,8 @@ public:
     BatchMerge(SRSavedRecords& records, std::span<const DSDataViewBlock> blocks,
                const DSDataViewRecordFilter* filter, const DSKeyList& keys);
 
-    // Returns the place of the next record. After an error, the merge can't be continued.
-    ErrorNumber next(BatchPlace& place);
+    // Returns the address of the next record. After an error, the merge can't be continued.
+    ErrorNumber next(RecordAddress& address);
     // Whether the next record is known to have the same keys as the last one. `next` is then very fast.
     bool hasSameKeyNext() const noexcept;
 

@@ -129,16 +129,16 @@ bool DSDataView::isSortIndexComplete() const noexcept {
     return blocks_.size() == 1 && !filter_ && hasIndexMaps_;
 }
 
-ErrorNumber DSDataView::appendToSortIndex(BatchPlace place) {
+ErrorNumber DSDataView::appendToSortIndex(RecordAddress address) {
     BYTE entry[sizeof(DWORD)];
-    storeLittle(entry, DWORD{place.batch} << 16 | place.index);
+    storeLittle(entry, DWORD{address.batch} << 16 | address.index);
     if (ErrorNumber error = sortIndex_->addRecord(entry)) return error;
     return isSortIndexComplete() ? sortIndex_->finish() : errors::none;
 }
 
-ErrorNumber DSDataView::mergeNext(BatchPlace& place) {
-    ErrorNumber error = merge_ ? merge_->next(place) : setError(batchErrors::outOfRange);
-    if (!error) error = appendToSortIndex(place);
+ErrorNumber DSDataView::mergeNext(RecordAddress& address) {
+    ErrorNumber error = merge_ ? merge_->next(address) : setError(batchErrors::outOfRange);
+    if (!error) error = appendToSortIndex(address);
     if (error) dropSortIndex();
     return error;
 }
@@ -150,7 +150,7 @@ ErrorNumber DSDataView::mergeUpTo(DWORD position) {
         merge_ = std::make_unique<BatchMerge>(*records_, runs_ ? *runs_ : blocks_, filter_.get(), keys_);
     }
     if (sortIndex_->recordCount() > position) return errors::none;
-    std::array<BatchPlace, 32> comingUp;
+    std::array<RecordAddress, 32> comingUp;
     while (sortIndex_->recordCount() <= position) {
         if (ErrorNumber error = mergeNext(comingUp[0])) return error;
     }
@@ -160,7 +160,7 @@ ErrorNumber DSDataView::mergeUpTo(DWORD position) {
     while (count < comingUp.size() && !isSortIndexComplete() && merge_->hasSameKeyNext()) {
         if (ErrorNumber error = mergeNext(comingUp[count++])) return error;
     }
-    for (const BatchPlace place : std::span(comingUp).first(count)) records_->touchRecord(place);
+    for (const RecordAddress address : std::span(comingUp).first(count)) records_->touchRecord(address);
     if (!isSortIndexComplete()) return errors::none;
     merge_.reset();
     runs_.reset();
@@ -171,9 +171,9 @@ ErrorNumber DSDataView::buildSortIndexFromRecords() {
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         createSortIndex();
         for (DWORD position = 0; position < records_->recordCount(); ++position) {
-            BatchPlace place;
-            if (ErrorNumber failed = records_->lookupIndex(position, place)) return failed;
-            if (ErrorNumber failed = appendToSortIndex(place)) return failed;
+            RecordAddress address;
+            if (ErrorNumber failed = records_->lookupIndex(position, address)) return failed;
+            if (ErrorNumber failed = appendToSortIndex(address)) return failed;
         }
         return errors::none;
     });
@@ -209,12 +209,12 @@ void DSDataView::clearRecordFilter() {
     filter_.reset();
 }
 
-void DSDataView::selectRecordAt(BatchPlace place) {
-    if (records_ && records_->recordNumberAt(place)) filterToChange().setBit(place, true);
+void DSDataView::selectRecordAt(RecordAddress address) {
+    if (records_ && records_->recordNumberAt(address)) filterToChange().setBit(address, true);
 }
 
-void DSDataView::deselectRecordAt(BatchPlace place) {
-    filterToChange().setBit(place, false);
+void DSDataView::deselectRecordAt(RecordAddress address) {
+    filterToChange().setBit(address, false);
 }
 
 ErrorNumber DSDataView::applyBlockSelections(const BatchMasks& masks) {
@@ -228,12 +228,12 @@ ErrorNumber DSDataView::applyBlockSelections(const BatchMasks& masks) {
     return errors::none;
 }
 
-bool DSDataView::isSelectedAt(BatchPlace place) const noexcept {
-    return !filter_ || filter_->testBit(place);
+bool DSDataView::isSelectedAt(RecordAddress address) const noexcept {
+    return !filter_ || filter_->testBit(address);
 }
 
-BatchPlace DSDataView::findBlockForPosition(DWORD number) const noexcept {
-    return records_ ? records_->locateRecord(number) : BatchPlace();
+RecordAddress DSDataView::findBlockForPosition(DWORD number) const noexcept {
+    return records_ ? records_->locateRecord(number) : RecordAddress();
 }
 
 // --- Reading
@@ -243,33 +243,33 @@ DWORD DSDataView::getRecordCount() const noexcept {
     return filter_ ? filter_->selectedCount() : records_->recordCount();
 }
 
-ErrorNumber DSDataView::findPlace(DWORD position, BatchPlace& place) {
+ErrorNumber DSDataView::findAddress(DWORD position, RecordAddress& address) {
     if (position >= getRecordCount()) return setError(savedErrors::locating, batchErrors::outOfRange);
     buildBlocks();
     if (!needsSortIndex()) {
-        place = filter_ ? filter_->findNthSetBit(position) : records_->locateRecord(position);
-        if (hasIndexMaps_ && place.batch < blocks_.size())
-            place.index = blocks_[place.batch].recordAt(place.index);
+        address = filter_ ? filter_->findNthSetBit(position) : records_->locateRecord(position);
+        if (hasIndexMaps_ && address.batch < blocks_.size())
+            address.index = blocks_[address.batch].recordAt(address.index);
         return errors::none;
     }
     BYTE entry[sizeof(DWORD)];
     ErrorNumber error = mergeUpTo(position);
     if (!error) error = sortIndex_->getRecord(position, entry);
     if (error) return records_->failToRead(savedErrors::locating, error);
-    place = {loadLittle<WORD>(entry + sizeof(WORD)), loadLittle<WORD>(entry)};
+    address = {loadLittle<WORD>(entry + sizeof(WORD)), loadLittle<WORD>(entry)};
     return errors::none;
 }
 
 ErrorNumber DSDataView::readRecord(DWORD position, DSRecordValueBuffer& record, RecordParts parts) {
-    BatchPlace place;
-    if (ErrorNumber error = findPlace(position, place)) return error;
-    return records_->fetchRecordAt(place, record, parts);
+    RecordAddress address;
+    if (ErrorNumber error = findAddress(position, address)) return error;
+    return records_->fetchRecordAt(address, record, parts);
 }
 
 ErrorNumber DSDataView::mapViewPosition(DWORD position, DWORD& recordNumber) {
-    BatchPlace place;
-    if (ErrorNumber error = findPlace(position, place)) return error;
-    const std::optional<DWORD> number = records_->recordNumberAt(place);
+    RecordAddress address;
+    if (ErrorNumber error = findAddress(position, address)) return error;
+    const std::optional<DWORD> number = records_->recordNumberAt(address);
     if (!number) return setError(savedErrors::locating, batchErrors::outOfRange);
     recordNumber = *number;
     return errors::none;

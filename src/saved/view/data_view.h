@@ -51,15 +51,15 @@ public:
     void clearRecordFilter();
     // Select or deselect a record. They create the filter if there is none.
     void selectRecord(DWORD number) { selectRecordAt(findBlockForPosition(number)); }
-    void selectRecordAt(BatchPlace place);
-    void deselectRecordAt(BatchPlace place);
+    void selectRecordAt(RecordAddress address);
+    void deselectRecordAt(RecordAddress address);
     // Sets the bits of a batch's selected records in `mask`, which is initially clear. See
     // `SRBurstingSelectionTree::getBatchRecordMask`.
     using BatchMasks = std::function<ErrorNumber(WORD batch, DWORD recordCount, std::span<BYTE> mask)>;
     ErrorNumber applyBlockSelections(const BatchMasks& masks);
     bool isRecordSelected(DWORD number) const noexcept { return isSelectedAt(findBlockForPosition(number)); }
-    bool isSelectedAt(BatchPlace place) const noexcept;
-    BatchPlace findBlockForPosition(DWORD number) const noexcept;
+    bool isSelectedAt(RecordAddress address) const noexcept;
+    RecordAddress findBlockForPosition(DWORD number) const noexcept;
 
     // --- Reading. Fails if the position isn't less than the record count.
     DWORD getRecordCount() const noexcept;
@@ -88,10 +88,10 @@ private:
     struct Streams;
 
     Streams& streams();
-    ErrorNumber findPlace(DWORD position, BatchPlace& place);
+    ErrorNumber findAddress(DWORD position, RecordAddress& address);
     bool needsSortIndex() const noexcept;
-    ErrorNumber appendToSortIndex(BatchPlace place);
-    ErrorNumber mergeNext(BatchPlace& place);
+    ErrorNumber appendToSortIndex(RecordAddress address);
+    ErrorNumber mergeNext(RecordAddress& address);
     ErrorNumber mergeUpTo(DWORD position);
     void createSortIndex();
     void dropSortIndex();
@@ -100,7 +100,7 @@ private:
 
     ErrorNumber writeSortIndex(DataViewDirectory& directory);
     ErrorNumber writeRecordFilter(DataViewDirectory& directory);
-    ErrorNumber takeDirectory(const DataViewDirectory& directory);
+    ErrorNumber applyDirectory(const DataViewDirectory& directory);
     ErrorNumber readRecordFilter(const DataViewDirectory& directory);
     bool blocksFitRecords() const noexcept;
 
@@ -116,7 +116,7 @@ private:
     std::shared_ptr<const DataViewDirectory> unopened_;
     std::unique_ptr<Streams> streams_;
     std::unique_ptr<DSDataViewRecordFilter> filter_;
-    // The place of the record at each position, as far as the records have been merged.
+    // The address of the record at each position, as far as the records have been merged.
     std::unique_ptr<RecordBatchStore> sortIndex_;
     // If set, these runs are merged instead of the blocks.
     std::shared_ptr<const SRSavedRecords::SortedRuns> runs_;

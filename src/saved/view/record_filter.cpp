@@ -14,16 +14,16 @@ DSDataViewRecordFilter::Row& DSDataViewRecordFilter::rowToChange(WORD batch) {
     return rows_[batch];
 }
 
-void DSDataViewRecordFilter::setBit(BatchPlace place, bool selected) {
-    assert(place.index < rowBytes * 8);
-    if (testBit(place) == selected) return;
-    Row& row = rowToChange(place.batch);
+void DSDataViewRecordFilter::setBit(RecordAddress address, bool selected) {
+    assert(address.index < rowBytes * 8);
+    if (testBit(address) == selected) return;
+    Row& row = rowToChange(address.batch);
     if (selected) {
-        setBatchBit(row.bits, place.index);
+        setBatchBit(row.bits, address.index);
         ++row.count;
         ++selectedCount_;
     } else {
-        clearBatchBit(row.bits, place.index);
+        clearBatchBit(row.bits, address.index);
         --row.count;
         --selectedCount_;
     }
@@ -43,7 +43,7 @@ std::span<const BYTE> DSDataViewRecordFilter::row(WORD batch) const noexcept {
     return batch < rows_.size() ? std::span<const BYTE>(rows_[batch].bits) : std::span<const BYTE>();
 }
 
-BatchPlace DSDataViewRecordFilter::findNthSetBit(DWORD n) {
+RecordAddress DSDataViewRecordFilter::findNthSetBit(DWORD n) {
     assert(n < selectedCount_);
     while (runningCounts_.empty() || runningCounts_.back() <= n)
         runningCounts_.push_back((runningCounts_.empty() ? 0 : runningCounts_.back()) +

@@ -13,19 +13,19 @@ public:
     static constexpr std::size_t rowBytes = 128;
 
     DWORD selectedCount() const noexcept { return selectedCount_; }
-    bool testBit(BatchPlace place) const noexcept {
-        return place.batch < rows_.size() && place.index < rowBytes * 8 &&
-               testBatchBit(rows_[place.batch].bits, place.index);
+    bool testBit(RecordAddress address) const noexcept {
+        return address.batch < rows_.size() && address.index < rowBytes * 8 &&
+               testBatchBit(rows_[address.batch].bits, address.index);
     }
-    // `place` must be the place of a record.
-    void setBit(BatchPlace place, bool selected);
+    // `address` must be that of a record.
+    void setBit(RecordAddress address, bool selected);
     // Replaces the bits of a batch. Ignores bits after the record count.
     void setRow(WORD batch, std::span<const BYTE> bits, DWORD recordCount);
     // Returns the bits of a batch. May be empty if no record of the batch was ever selected.
     std::span<const BYTE> row(WORD batch) const noexcept;
     DWORD countRow(WORD batch) const noexcept { return batch < rows_.size() ? rows_[batch].count : 0; }
-    // Returns the place of selected record `n`, counted from 0, which must be less than the selected count.
-    BatchPlace findNthSetBit(DWORD n);
+    // Returns the address of selected record `n`, counted from 0, which must be less than the selected count.
+    RecordAddress findNthSetBit(DWORD n);
 
 private:
     struct Row {

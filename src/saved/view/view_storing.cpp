@@ -201,7 +201,7 @@ ErrorNumber DSDataView::load(TslvStream& stream) {
     ErrorNumber error = loadRecord(stream, dataViewRecord, *directory);
     // The directory is checked later if the records of an older file haven't been expanded yet.
     const bool isEarly = records_ && records_->awaitsExpansion();
-    if (!error && records_ && !isEarly) error = takeDirectory(*directory);
+    if (!error && records_ && !isEarly) error = applyDirectory(*directory);
     if (error || !records_) reset();
     if (!error && isEarly) unopened_ = std::move(directory);
     awaitsOpening_ = records_ && (isEarly || records_->hasRecordIndex());
@@ -219,7 +219,7 @@ bool DSDataView::blocksFitRecords() const noexcept {
     return true;
 }
 
-ErrorNumber DSDataView::takeDirectory(const DataViewDirectory& directory) {
+ErrorNumber DSDataView::applyDirectory(const DataViewDirectory& directory) {
     blocksMade_ = directory.blocksMade;
     if (!blocksFitRecords()) return setError(batchErrors::storedStream, errors::invalidRecord);
     hasIndexMaps_ =
@@ -275,7 +275,7 @@ ErrorNumber DSDataView::readRecordFilter(const DataViewDirectory& directory) {
 
 ErrorNumber DSDataView::openStoredParts() {
     if (unopened_) {
-        if (ErrorNumber error = takeDirectory(*unopened_)) return error;
+        if (ErrorNumber error = applyDirectory(*unopened_)) return error;
         unopened_.reset();
     }
     if (!sortIndex_ && !filter_ && records_ && records_->hasRecordIndex()) {

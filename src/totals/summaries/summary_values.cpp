@@ -95,7 +95,7 @@ bool hasWholeResult(const DSSummaryInfo& info) {
 
 // Ignores the error for a field that the records don't have, which then adds no values.
 ErrorNumber unlessUnplaced(ErrorNumber error) {
-    return error == errors::fieldHasNoPlace ? errors::none : error;
+    return error == errors::fieldHasNoSlot ? errors::none : error;
 }
 
 }  // namespace
@@ -143,10 +143,10 @@ ErrorNumber DSSummaryValues::addValue(WORD index, DSRecordValueBuffer& record, b
     const void* value = nullptr;
     ValueType type = info.valueType();
     if (info.sourceKind == SummarySource::preSummarised) {
-        const FieldPlace* place = info.summaryField() ? record.layout().find(*info.summaryField()) : nullptr;
-        if (!place || !place->fromDatabase) return setError(errors::fieldHasNoPlace);
-        type = place->fromDatabase->type;
-        if (ErrorNumber error = record.getValue(*place->fromDatabase, value)) return error;
+        const FieldSlot* slot = info.summaryField() ? record.layout().find(*info.summaryField()) : nullptr;
+        if (!slot || !slot->fromDatabase) return setError(errors::fieldHasNoSlot);
+        type = slot->fromDatabase->type;
+        if (ErrorNumber error = record.getValue(*slot->fromDatabase, value)) return error;
     } else if (ErrorNumber error = record.getValue(*field, value)) {
         return unlessUnplaced(error);
     }

@@ -138,16 +138,16 @@ ErrorNumber DSTotaller::markRecord(DWORD recordIndex, DSRecordValueCache& record
     for (WORD number = 1; number <= info().getGroupCount(); ++number) {
         const SpilledLevel& level = state_->index.levels[number];
         const RDFieldDefinition* order = info().getLevelInfo(number).group->options.orderFormula();
-        const FieldPlace* place = order ? record.layout().find(*order) : nullptr;
-        if (!place || !level.isOthersGroup(level.findBlock(recordIndex))) continue;
-        if (!place->isInImage()) {
-            record.storeFieldValue(*place, &othersCode);
+        const FieldSlot* slot = order ? record.layout().find(*order) : nullptr;
+        if (!slot || !level.isOthersGroup(level.findBlock(recordIndex))) continue;
+        if (!slot->isInImage()) {
+            record.storeFieldValue(*slot, &othersCode);
             continue;
         }
         const void* fetched = nullptr;
-        if (ErrorNumber error = record.getValue(*place, fetched))
+        if (ErrorNumber error = record.getValue(*slot, fetched))
             return setError(totallerErrors::othersNotMarked, error);
-        record.storeValue(*place, &othersCode);
+        record.storeValue(*slot, &othersCode);
     }
     return errors::none;
 }

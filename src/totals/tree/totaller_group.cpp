@@ -232,9 +232,9 @@ ErrorNumber TotallerGroup::loadValues(DSRecordValueCache& record) const {
     for (WORD i = 0; i < values->size(); ++i) {
         const DSSummaryInfo& summary = (*values->infos())[i];
         const RDFieldDefinition* field = summary.percentageOff ? nullptr : summary.summaryField();
-        const FieldPlace* place = field ? record.layout().find(*field) : nullptr;
-        if (place && place->area == RecordArea::printTime && place->type == summary.resultType()) {
-            record.storeFieldValue(*place, values->getValueSlotAt(i));
+        const FieldSlot* slot = field ? record.layout().find(*field) : nullptr;
+        if (slot && slot->area == RecordArea::printTime && slot->type == summary.resultType()) {
+            record.storeFieldValue(*slot, values->getValueSlotAt(i));
         }
     }
     return errors::none;
