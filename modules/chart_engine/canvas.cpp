@@ -52,8 +52,8 @@ Canvas::Canvas(const Graph& graph, SIZE size)
 
 std::optional<Box> Canvas::movedPlace(Element element) const {
     if (!graph_.hasOwn(attribute::movedPlace.number, element)) return std::nullopt;
-    const Box place = scene_.fromVirtual(graph_.get(attribute::movedPlace, element));
-    return place.width() > 0 && place.height() > 0 ? std::optional(place) : std::nullopt;
+    const Box pointBox = scene_.fromVirtual(graph_.get(attribute::movedPlace, element));
+    return pointBox.width() > 0 && pointBox.height() > 0 ? std::optional(pointBox) : std::nullopt;
 }
 
 const Font& Canvas::fontOf(short object) {
@@ -258,8 +258,9 @@ bool Canvas::label(Element element, CString characters, const Font& font, const 
 }
 
 bool Canvas::hasLabelAt(Point point) const {
-    const Box place = Box::around({point}).inset(-1, -1);
-    return std::any_of(labels_.rbegin(), labels_.rend(), [&](const Box& box) { return box.overlaps(place); });
+    const Box pointBox = Box::around({point}).inset(-1, -1);
+    return std::any_of(labels_.rbegin(), labels_.rend(),
+                       [&](const Box& box) { return box.overlaps(pointBox); });
 }
 
 bool Canvas::hasRoomFor(const Box& label) const {

@@ -84,7 +84,7 @@ public:
 
     // Draws a label that may be left out. Returns false, and draws nothing, if there is no room for it.
     bool label(Element element, CString text, const Font& font, const TextPlace& place);
-    void keepLabelsOff(const Box& place) { labels_.push_back(place); }
+    void keepLabelsOff(const Box& box) { labels_.push_back(box); }
     bool hasLabelAt(Point point) const;
     bool hasRoomFor(const Box& label) const;
     std::size_t shapeCount() const { return scene_.shapes.size(); }

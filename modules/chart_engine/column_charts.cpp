@@ -282,10 +282,10 @@ private:
         for (const auto& [group, column] : run) {
             // Draws a single value as a strip, because it would otherwise be invisible.
             for (double shift : run.size() > 1 ? std::vector{0.0} : std::vector{-0.25, 0.25}) {
-                const double place = std::clamp(placeOf(group) + shift * groupRoom_, frame_->groups().low,
-                                                frame_->groups().high);
-                tops.push_back(frame_->at(place, column.to));
-                feet.push_back(frame_->at(place, column.from));
+                const double position = std::clamp(placeOf(group) + shift * groupRoom_, frame_->groups().low,
+                                                   frame_->groups().high);
+                tops.push_back(frame_->at(position, column.to));
+                feet.push_back(frame_->at(position, column.from));
             }
         }
         const Paint paint = data_.paint(series);

@@ -50,14 +50,14 @@ POINT Environment::toVirtual(POINT device) const {
                      double(destination.bottom) - destination.top)};
 }
 
-RECT Environment::toDevice(const RECT& place) const {
+RECT Environment::toDevice(const RECT& rect) const {
     const auto x = [&](LONG at) {
         return destination.left + rescaled(at, destination.width(), virtualExtent);
     };
     const auto y = [&](LONG at) {
         return destination.top + rescaled(at, destination.height(), virtualExtent);
     };
-    return {x(place.left), y(place.top), x(place.right), y(place.bottom)};
+    return {x(rect.left), y(rect.top), x(rect.right), y(rect.bottom)};
 }
 
 Environment* AllocDrawEnvPtr(WordParam, WordParam) {

@@ -12,7 +12,7 @@ struct Environment {
     // Returns none if the handle has been closed.
     DeviceContextPtr context() const { return HandleTable::instance().find<DeviceContext>(port); }
     POINT toVirtual(POINT device) const;
-    RECT toDevice(const RECT& place) const;
+    RECT toDevice(const RECT& rect) const;
 };
 
 }  // namespace varnock::chart

@@ -29,9 +29,9 @@ bool hasWholeNumbers(const Axis& axis) {
 }
 
 std::size_t firstShown(const Axis& axis, int stride) {
-    const double place = axis.placeOf(hasWholeNumbers(axis) ? 0 : axis.named);
+    const double position = axis.placeOf(hasWholeNumbers(axis) ? 0 : axis.named);
     const auto named = std::ranges::find_if(
-        axis.ticks, [&](const Tick& tick) { return std::abs(tick.place - place) < 1e-6; });
+        axis.ticks, [&](const Tick& tick) { return std::abs(tick.place - position) < 1e-6; });
     return named == axis.ticks.end() ? 0 : std::size_t((named - axis.ticks.begin()) % stride);
 }
 
@@ -174,9 +174,9 @@ void Frame::placeAxes(Box area) {
              area.bottom};
 
     // Returns how far a label at one end of the axis reaches beyond the frame.
-    const auto overhang = [&](const Tick& tick, double place) {
+    const auto overhang = [&](const Tick& tick, double position) {
         const double half = std::min(canvas_.widthOf(tick.text, levelFont) / 2, area.width() * 0.12);
-        return std::max(0.0, half - place * plot_.width());
+        return std::max(0.0, half - position * plot_.width());
     };
     LevelLabels plan = planLevelLabels(level, plot_.width(), area.height() * 0.33);
     if (!level.ticks.empty()) {
@@ -221,9 +221,9 @@ void Frame::drawGrid() {
     // The position of the wall with the labels, from 0 to 1 along the axis of the groups. Gridlines begin
     // there: at the left wall or, if the chart isn't upright, at the floor.
     const double near = isUpright_ ? 0 : 1;
-    const auto gridLine = [&](double place, const Pen& pen) {
-        const Point start = atPlaces(near, place);
-        canvas_.line({object::frame}, {start, start + depth(), atPlaces(1 - near, place) + depth()}, pen);
+    const auto gridLine = [&](double position, const Pen& pen) {
+        const Point start = atPlaces(near, position);
+        canvas_.line({object::frame}, {start, start + depth(), atPlaces(1 - near, position) + depth()}, pen);
     };
     if (depth_ > 0) {
         const Point a = atPlaces(0, values_.clampedPlaceOf(0)), b = atPlaces(1, values_.clampedPlaceOf(0));
@@ -243,8 +243,8 @@ void Frame::drawGrid() {
 }
 
 void Frame::drawBaseLine() {
-    const double place = values_.clampedPlaceOf(0);
-    canvas_.line({object::frame}, {atPlaces(0, place), atPlaces(1, place)}, axisPen);
+    const double position = values_.clampedPlaceOf(0);
+    canvas_.line({object::frame}, {atPlaces(0, position), atPlaces(1, position)}, axisPen);
 }
 
 }  // namespace varnock::chart

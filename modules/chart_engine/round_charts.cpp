@@ -57,8 +57,8 @@ void drawRadar(Canvas& canvas, const ChartData& data, const Box& area) {
     const Point centre = area.centre();
     const Axis axis = numberAxis(canvas, dataScaleWishes(graph, extent, Zero::always), object::dataLabel,
                                  radius * 1.2, false);
-    const auto at = [&](int group, double place) {
-        return onEllipse(centre, Point{radius, radius} * place, 360.0 * group / groups);
+    const auto at = [&](int group, double position) {
+        return onEllipse(centre, Point{radius, radius} * position, 360.0 * group / groups);
     };
 
     for (const Tick& tick : axis.ticks) {
@@ -133,7 +133,7 @@ void drawDials(Canvas& canvas, const ChartData& data, const Box& area) {
                                  object::dataLabel, std::min(cells[0].width(), cells[0].height()), false);
     const bool hasTexts = cells[0].height() > 5 * font.height;
     const double labelWidth = hasTexts ? widthAround(canvas, axis.ticks, 1, font, cells[0]) : 0;
-    const auto angleOf = [&](double place) { return (place - 0.5) * sweep; };
+    const auto angleOf = [&](double position) { return (position - 0.5) * sweep; };
 
     ValueLabels labels(canvas, data);
     for (int dial = 0; dial < dials; ++dial) {

@@ -156,9 +156,9 @@ Axis numberAxis(Canvas& canvas, const ScaleWishes& wishes, short fontObject, dou
     int decimals = 0;
     for (double value : values) decimals = std::max(decimals, decimalsFor(value / divisor, step / divisor));
     for (double value : values) {
-        const double place = axis.placeOf(value);
-        if (place > -1e-9 && place < 1 + 1e-9)
-            axis.ticks.push_back({place, numberText(value, format, decimals), {wishes.labelObject}});
+        const double position = axis.placeOf(value);
+        if (position > -1e-9 && position < 1 + 1e-9)
+            axis.ticks.push_back({position, numberText(value, format, decimals), {wishes.labelObject}});
     }
     return axis;
 }

@@ -105,9 +105,9 @@ void Scene::paint(DeviceContext& context, const RECT& destination) const {
 }
 
 const Shape* Scene::shapeAt(POINT virtualPoint) const {
-    const Box place = fromVirtual({virtualPoint.x, virtualPoint.y, virtualPoint.x, virtualPoint.y});
+    const Box box = fromVirtual({virtualPoint.x, virtualPoint.y, virtualPoint.x, virtualPoint.y});
     const auto found = std::find_if(shapes.rbegin(), shapes.rend(),
-                                    [&](const Shape& shape) { return shape.isHit(place.centre()); });
+                                    [&](const Shape& shape) { return shape.isHit(box.centre()); });
     return found != shapes.rend() ? &*found : nullptr;
 }
 

@@ -195,8 +195,8 @@ short SelectDetNodesInRect(Graph* graph, short, Selection* list, const RECT* ins
     return Select_GetListInfo(list, selectedCount);
 }
 
-void MoveSelectedItem(Environment*, Graph* graph, const Node* node, const RECT* place) {
-    if (graph && node && place) graph->set(attribute::movedPlace, node->element, *place);
+void MoveSelectedItem(Environment*, Graph* graph, const Node* node, const RECT* rect) {
+    if (graph && node && rect) graph->set(attribute::movedPlace, node->element, *rect);
 }
 
 // Returns how many elements were removed.

@@ -57,9 +57,9 @@ public:
     }
     void write(const void* bytes, std::uint32_t count) { requireFile(file_.write(bytes, count), name()); }
     std::uint64_t seek(std::int64_t offset, int origin) {
-        const off_t place = ::lseek(file_.descriptor(), offset, origin);
-        requireFile(place < 0 ? errno : 0, name());
-        return static_cast<std::uint64_t>(place);
+        const off_t position = ::lseek(file_.descriptor(), offset, origin);
+        requireFile(position < 0 ? errno : 0, name());
+        return static_cast<std::uint64_t>(position);
     }
     void abort() { file_ = {}; }
     void takeName() {

@@ -9,9 +9,9 @@ void throwDamagedData() {
 }
 
 RECT DataRecord::placeAndSize() {
-    const POINT place = point();
+    const POINT position = point();
     const POINT size = point();
-    return {place.x, place.y, place.x + size.x, place.y + size.y};
+    return {position.x, position.y, position.x + size.x, position.y + size.y};
 }
 
 std::string_view DataRecord::utf8() {
@@ -24,10 +24,10 @@ std::string_view DataRecord::utf8() {
 
 KeptVector<DataRecord> splitIntoRecords(std::span<BYTE> bytes) {
     constexpr std::uint64_t mask = 0x5C5C5C5C5C5C5C5C;
-    std::size_t place = 0;
-    for (; place + sizeof mask <= bytes.size(); place += sizeof mask)
-        storeLittle(&bytes[place], loadLittle<std::uint64_t>(&bytes[place]) ^ mask);
-    for (; place < bytes.size(); ++place) bytes[place] ^= static_cast<BYTE>(mask);
+    std::size_t offset = 0;
+    for (; offset + sizeof mask <= bytes.size(); offset += sizeof mask)
+        storeLittle(&bytes[offset], loadLittle<std::uint64_t>(&bytes[offset]) ^ mask);
+    for (; offset < bytes.size(); ++offset) bytes[offset] ^= static_cast<BYTE>(mask);
     KeptVector<DataRecord> records;
     for (DataRecord all(0, false, bytes); !all.rest().empty();) {
         const auto head = static_cast<WORD>(all.i16());

@@ -66,13 +66,13 @@ void Output::write(std::string_view bytes) {
 void Output::copyFrom(int descriptor) {
     flush();
     KeptVector<char> piece(bufferSize);
-    for (off_t place = 0;;) {
-        const ssize_t count = ::pread(descriptor, piece.data(), piece.size(), place);
+    for (off_t offset = 0;;) {
+        const ssize_t count = ::pread(descriptor, piece.data(), piece.size(), offset);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) throw Failure{exportMessage, u"A temporary file can't be read."};
         if (count == 0) return;
         write({piece.data(), static_cast<std::size_t>(count)});
-        place += count;
+        offset += count;
     }
 }
 

@@ -23,17 +23,17 @@ double pointSizeOf(IFontDisp& font) {
     return std::clamp(static_cast<double>(std::bit_cast<std::int64_t>(size)) / 10000, 1.0, 200.0);
 }
 
-Canvas::Canvas(DeviceContext& context, const RECT& place, double point)
+Canvas::Canvas(DeviceContext& context, const RECT& rect, double point)
     : context_(context),
       saved_(context.save()),
-      corner_{place.left, place.top},
-      size_{static_cast<double>(place.width()), static_cast<double>(place.height())},
+      corner_{rect.left, rect.top},
+      size_{static_cast<double>(rect.width()), static_cast<double>(rect.height())},
       point_(point) {
-    context.intersectClip(place);
+    context.intersectClip(rect);
     const RECT clip = context.clipBox();
     visible_ = {
-        {std::max(0.0, 1.0 * clip.left - place.left), std::max(0.0, 1.0 * clip.top - place.top)},
-        {std::min(size_.x, 1.0 * clip.right - place.left), std::min(size_.y, 1.0 * clip.bottom - place.top)}};
+        {std::max(0.0, 1.0 * clip.left - rect.left), std::max(0.0, 1.0 * clip.top - rect.top)},
+        {std::min(size_.x, 1.0 * clip.right - rect.left), std::min(size_.y, 1.0 * clip.bottom - rect.top)}};
     context.setFillMode(FillMode::alternate);
     context.setBackgroundMode(BackgroundMode::transparent);
     context.setTextAlignment(textAlign::left | textAlign::top);

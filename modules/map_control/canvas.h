@@ -19,7 +19,7 @@ struct TextFont {
 class Canvas {
 public:
     // `point` is the length of a typographic point in the context's units.
-    Canvas(DeviceContext& context, const RECT& place, double point);
+    Canvas(DeviceContext& context, const RECT& rect, double point);
     ~Canvas() { context_.restore(saved_); }
     Canvas(const Canvas&) = delete;
     Canvas& operator=(const Canvas&) = delete;

@@ -61,20 +61,20 @@ public:
         if (!x || !y || !east || !north) return E_POINTER;
         const Mapping view = map_->viewOn(map_->controlSize);
         if (direction == controlToMap) {
-            const Point place = view.inverse()(Point{*x, *y});
-            *east = place.x;
-            *north = place.y;
+            const Point point = view.inverse()(Point{*x, *y});
+            *east = point.x;
+            *north = point.y;
         } else {
-            const Point place = view(Point{*east, *north});
-            *x = static_cast<float>(place.x);
-            *y = static_cast<float>(place.y);
+            const Point point = view(Point{*east, *north});
+            *x = static_cast<float>(point.x);
+            *y = static_cast<float>(point.y);
         }
         return S_OK;
     }
     HRESULT Print(LONG context, LONG x, LONG y, LONG width, LONG height) override {
         return perform([&] {
             drawInto(context, x, y, width, height,
-                     [&](DeviceContext& device, const RECT& place) { printMap(*map_, device, place); });
+                     [&](DeviceContext& device, const RECT& rect) { printMap(*map_, device, rect); });
         });
     }
 

@@ -51,7 +51,7 @@ public:
     HRESULT Paint(LONG context, LONG x, LONG y, LONG width, LONG height) override {
         return perform([&] {
             drawInto(context, x, y, width, height,
-                     [&](DeviceContext& device, const RECT& place) { paintLegend(*theme_, device, place); });
+                     [&](DeviceContext& device, const RECT& rect) { paintLegend(*theme_, device, rect); });
         });
     }
 

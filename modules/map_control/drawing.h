@@ -6,11 +6,11 @@
 
 namespace varnock::map {
 
-void printMap(Map& map, DeviceContext& context, const RECT& place);
+void printMap(Map& map, DeviceContext& context, const RECT& rect);
 
 // Returns the size of the legend, which is never empty. Hosts may paint a legend at any size with these
 // proportions.
 Point measureLegend(const Theme& theme);
-void paintLegend(const Theme& theme, DeviceContext& context, const RECT& place);
+void paintLegend(const Theme& theme, DeviceContext& context, const RECT& rect);
 
 }  // namespace varnock::map

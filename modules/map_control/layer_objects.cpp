@@ -158,8 +158,8 @@ public:
         return answer(out, [&] {
             const Point metres = placeOf(point), degrees = map_->projection.inverse()(metres);
             const auto distanceOf = [&](const Shape& shape) {
-                const Point place = map_->projection(shape.anchor);
-                return std::hypot(place.x - metres.x, place.y - metres.y);
+                const Point position = map_->projection(shape.anchor);
+                return std::hypot(position.x - metres.x, position.y - metres.y);
             };
             const double reach = map_->zoom / 30;
             const auto found = select([&](const Shape& shape) {

@@ -232,11 +232,11 @@ Point measureLegend(const Theme& theme) {
     return LegendPainter(theme, canvas, 0).paint(theme.printedWidth);
 }
 
-void paintLegend(const Theme& theme, DeviceContext& context, const RECT& place) {
+void paintLegend(const Theme& theme, DeviceContext& context, const RECT& rect) {
     if (!theme.legend.isVisible) return;
     const Point size = measureLegend(theme);
-    const double scale = std::min(place.width() / size.x, place.height() / size.y);
-    Canvas canvas(context, place, printUnitsPerPoint * scale);
+    const double scale = std::min(rect.width() / size.x, rect.height() / size.y);
+    Canvas canvas(context, rect, printUnitsPerPoint * scale);
     // Allows titles to be a little too wide: font sizes are rounded, so a title could otherwise take more
     // lines at this scale than when it was measured.
     LegendPainter(theme, canvas, 0.02).paint(theme.printedWidth * scale);

@@ -348,9 +348,9 @@ private:
         const Layer& layer = *theme.table->layer;
         if (!showsLabels(layer)) return {};
         for (const TextFont& font : labelFonts(layer)) {
-            const Box place = labelPlace(shapeOf(theme, row), layer.keyOf(row.features.front()), font);
-            if (!place.isEmpty())
-                return boxAround(place.centre(), place.width() + font.height / 2, font.height * 1.1);
+            const Box labelBox = labelPlace(shapeOf(theme, row), layer.keyOf(row.features.front()), font);
+            if (!labelBox.isEmpty())
+                return boxAround(labelBox.centre(), labelBox.width() + font.height / 2, font.height * 1.1);
         }
         return {};
     }
@@ -379,12 +379,12 @@ private:
         return features;
     }
 
-    bool isFreeForLabel(const Box& place, const Labels& labels) const {
+    bool isFreeForLabel(const Box& labelBox, const Labels& labels) const {
         const Box& visible = canvas_.visible();
-        return !place.isEmpty() && visible.overlaps({place.low, place.low}) &&
-               visible.overlaps({place.high, place.high}) &&
+        return !labelBox.isEmpty() && visible.overlaps({labelBox.low, labelBox.low}) &&
+               visible.overlaps({labelBox.high, labelBox.high}) &&
                (labels.mayOverlap ||
-                std::ranges::none_of(taken_, [&](const Box& box) { return box.overlaps(place); }));
+                std::ranges::none_of(taken_, [&](const Box& box) { return box.overlaps(labelBox); }));
     }
 
     void drawLabels(const Layer& layer) {
@@ -400,10 +400,10 @@ private:
             const bool isOnDark = darkShapes_.contains(&shape) && !shape.isPlace();
             const COLORREF colour = isOnDark ? white : theme && theme->table->rowOf(feature) ? ink : quietInk;
             for (const TextFont& font : fonts) {
-                const Box place = labelPlace(shape, text, font);
-                if (!isFreeForLabel(place, labels) || isCombinedIntoAnother(layer, shape)) continue;
-                canvas_.text(place.low, text, font, colour);
-                taken_.push_back(place);
+                const Box labelBox = labelPlace(shape, text, font);
+                if (!isFreeForLabel(labelBox, labels) || isCombinedIntoAnother(layer, shape)) continue;
+                canvas_.text(labelBox.low, text, font, colour);
+                taken_.push_back(labelBox);
                 written.insert(text);
                 if (--left == 0) return;
                 break;
@@ -424,8 +424,8 @@ private:
 
 }  // namespace
 
-void printMap(Map& map, DeviceContext& context, const RECT& place) {
-    Canvas canvas(context, place, printUnitsPerPoint);
+void printMap(Map& map, DeviceContext& context, const RECT& rect) {
+    Canvas canvas(context, rect, printUnitsPerPoint);
     if (map.isPlaceholder) {
         canvas.box({{}, canvas.size()}, Brush::solid(rgb(244, 244, 244)),
                    canvas.pen(rgb(190, 190, 190), 0.4));

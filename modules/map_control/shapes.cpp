@@ -53,8 +53,8 @@ Mapping Mapping::then(const Mapping& next) const {
     return {{scale.x * next.scale.x, scale.y * next.scale.y}, next(shift)};
 }
 
-Shape Shape::ofPlace(Point place) {
-    return {{}, {place, place}, place};
+Shape Shape::ofPlace(Point point) {
+    return {{}, {point, point}, point};
 }
 
 Shape Shape::ofRings(std::vector<Ring> rings) {

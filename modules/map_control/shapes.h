@@ -60,7 +60,7 @@ struct Shape {
     // The area of its largest part.
     double extent = 0;
 
-    static Shape ofPlace(Point place);
+    static Shape ofPlace(Point point);
     static Shape ofRings(std::vector<Ring> rings);
     bool isPlace() const { return rings.empty(); }
 };

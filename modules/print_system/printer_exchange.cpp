@@ -64,22 +64,22 @@ std::string receiveAnswer(http_t* connection) {
 bool isNestedTooDeep(std::string_view answer) {
     constexpr int deepest = 16;
     constexpr std::size_t headSize = 8;
-    std::size_t place = headSize;
+    std::size_t offset = headSize;
     const auto number = [&](int size) {
         std::size_t value = 0;
-        for (; size > 0; --size, ++place) {
-            value = value << 8 | (place < answer.size() ? static_cast<unsigned char>(answer[place]) : 0);
+        for (; size > 0; --size, ++offset) {
+            value = value << 8 | (offset < answer.size() ? static_cast<unsigned char>(answer[offset]) : 0);
         }
         return value;
     };
-    for (int depth = 0; place < answer.size();) {
+    for (int depth = 0; offset < answer.size();) {
         std::size_t tag = number(1);
         if (tag == IPP_TAG_EXTENSION) tag = number(4);
         if (tag < IPP_TAG_UNSUPPORTED_VALUE) continue;  // begins a group
         const std::size_t nameSize = number(2);
-        place += nameSize;
+        offset += nameSize;
         const std::size_t valueSize = number(2);
-        place += valueSize;
+        offset += valueSize;
         if (tag == IPP_TAG_BEGIN_COLLECTION && ++depth > deepest) return true;
         if (tag == IPP_TAG_END_COLLECTION) --depth;
     }

@@ -160,11 +160,11 @@ void moveTable(Stream& stream, QETable& table) {
 // Writes or reads a reference to an element of `all`, which is stored as its index.
 template <class Stream, class Pointer>
 void moveReference(Stream& stream, const std::vector<Pointer>& all, Pointer& one) {
-    std::size_t place =
+    std::size_t index =
         Stream::loading ? 0 : static_cast<std::size_t>(std::ranges::find(all, one) - all.begin());
-    stream.number(place);
-    if (place >= all.size()) failAsDamagedSession();
-    if constexpr (Stream::loading) one = all[place];
+    stream.number(index);
+    if (index >= all.size()) failAsDamagedSession();
+    if constexpr (Stream::loading) one = all[index];
 }
 
 template <class Stream>

@@ -128,9 +128,9 @@ private:
         middlesOf_[&ofReport].assign(firstColumn(), -1);
         for (const ExportObjectRecord* column : design.columns()) {
             // Makes columns that exist only in subreports as wide as they are there.
-            const std::size_t place = middlesOf_[&ofReport].size();
-            if (!wanted_.useConstantColumnWidth && place + 1 >= columnWidths_.size())
-                workbook_->widen(place, column->width);
+            const std::size_t position = middlesOf_[&ofReport].size();
+            if (!wanted_.useConstantColumnWidth && position + 1 >= columnWidths_.size())
+                workbook_->widen(position, column->width);
             middlesOf_[&ofReport].push_back(std::int64_t{column->left} + column->width / 2);
         }
     }

@@ -283,11 +283,11 @@ bool OdbcRowReader::bindBlock() {
         !accepts(SQL_ATTR_ROW_ARRAY_SIZE, odbcNumber(rows))) {
         return false;
     }
-    BYTE* place = block_.get();
+    BYTE* destination = block_.get();
     for (Column& column : columns_) {
-        column.lengths = reinterpret_cast<SQLLEN*>(place);
-        column.values = place + rows * sizeof(SQLLEN);
-        place = column.values + rows * column.width;
+        column.lengths = reinterpret_cast<SQLLEN*>(destination);
+        column.values = destination + rows * sizeof(SQLLEN);
+        destination = column.values + rows * column.width;
         statement_.check(SQLBindCol(statement_, column.number, column.cType, column.values,
                                     static_cast<SQLLEN>(column.width), column.lengths));
     }
@@ -331,17 +331,17 @@ bool OdbcRowReader::fetch(std::span<QEValue> row) {
     for (const Column& column : columns_) {
         QEValue& value = row[column.target];
         const SQLLEN length = column.lengths[index];
-        const BYTE* const place = column.values + index * column.width;
+        const BYTE* const destination = column.values + index * column.width;
         const std::size_t size = hasOwnLength(column.cType) ? static_cast<std::size_t>(length) : column.width;
         if (length == SQL_NULL_DATA) {
             value.kind = QEValue::Kind::null;
         } else if (size <= column.width - closingBytesOf(column.cType)) {
-            takeValue(column, {place, size}, value);
+            takeValue(column, {destination, size}, value);
             if (guessesMoments_ && value.kind == QEValue::Kind::dateTime &&
                 isMidnightAbout(today_, value.moment))
                 readAgain(column, index, SQL_C_WCHAR, value);
         } else if (!canReadAgain_) {
-            takeBeginning(column, {place, column.width}, value);
+            takeBeginning(column, {destination, column.width}, value);
         } else {
             if (length > 0) longBytesOfPart_ += size;
             readAgain(column, index, column.cType, value);

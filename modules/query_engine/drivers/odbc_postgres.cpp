@@ -70,12 +70,12 @@ public:
     bool hasOverloads() const override { return true; }
     // Looks for the type `citext`, which the driver calls "unknown", like all types of extensions. COALESCE
     // with a null gives a domain's base type instead of the domain.
-    Sql caseQuestion(const Sql& statement, std::size_t place, const OriginOf&) const override {
+    Sql caseQuestion(const Sql& statement, std::size_t index, const OriginOf&) const override {
         Sql names;
-        for (std::size_t i = 0; i <= place; ++i)
+        for (std::size_t i = 0; i <= index; ++i)
             names.add(u"\"{" + integerText(static_cast<std::int64_t>(i)) + u"}\"");
         return u"SELECT 1 FROM pg_type WHERE typname = 'citext' AND oid = pg_typeof(COALESCE((SELECT \"{" +
-               integerText(static_cast<std::int64_t>(place)) + u"}\" FROM (" + statement + u") columns (" +
+               integerText(static_cast<std::int64_t>(index)) + u"}\" FROM (" + statement + u") columns (" +
                names + u")), NULL))";
     }
     // The server refuses to compare columns with different collations, unless one of these is the database's

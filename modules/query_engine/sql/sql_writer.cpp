@@ -120,8 +120,8 @@ std::vector<QETablePtr> tablesOf(const QEQuery& query) {
     return tables;
 }
 
-CString storedTableName(std::size_t place) {
-    return u"rows" + integerText(static_cast<std::int64_t>(place));
+CString storedTableName(std::size_t index) {
+    return u"rows" + integerText(static_cast<std::int64_t>(index));
 }
 
 SqlWriter::SqlWriter(const Dialect& dialect, ValueForm form) : dialect_(dialect), form_(form) {

@@ -16,8 +16,8 @@ enum class ValueForm { bound, writtenOut };
 void forEachOperand(const QEQuery& query, const std::function<void(const QEOperand&)>& visit);
 // Returns the query's tables, each once, with the linked ones first.
 std::vector<QETablePtr> tablesOf(const QEQuery& query);
-// Returns a table's name in a temporary store: `place` is its index in the query, or 0 for a host's rows.
-CString storedTableName(std::size_t place = 0);
+// Returns a table's name in a temporary store: `index` is its index in the query, or 0 for a host's rows.
+CString storedTableName(std::size_t index = 0);
 
 struct SelectStatement : Sql {
     // The position after the WHERE clause in the text, or 0 without such a clause.
@@ -38,7 +38,7 @@ public:
     void nameColumns(const QETable& command, std::vector<CString> names) {
         columnNames_[&command] = std::move(names);
     }
-    // Makes statements read the expression's value from `place` instead of computing it.
+    // Makes statements read the expression's value from `index` instead of computing it.
     void placeExpression(const QEExpression& expression, Sql place) {
         places_[expression.text] = std::move(place);
     }

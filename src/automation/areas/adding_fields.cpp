@@ -68,7 +68,7 @@ bool givesOwnNames(const RDReportDefinition& report, const RDFieldDefinition& fi
     return group && (group->groupOptions().specifiedGroups() || group->groupOptions().useGroupNameFormula());
 }
 
-AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POINT place) {
+AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POINT position) {
     constexpr DWORD maxTextSampleLength = 41;
     constexpr DWORD memoSample = 21;
     // Extra width for fields that are evaluated before records are read, whose values may be longer than the
@@ -90,7 +90,7 @@ AddedObject createFieldObject(RDSection& section, RDFieldDefinition& given, POIN
     if (givesOwnNames(reportOf(section), *field.get()))
         size.cx = std::max(size.cx, measureSample(*object, ValueType::string, maxTextSampleLength).cx);
     if (field->isEvaluatedBeforeReading()) size.cx = static_cast<LONG>(size.cx * earlyFieldRoom);
-    return placeObject(std::move(object), place, size);
+    return placeObject(std::move(object), position, size);
 }
 
 struct SamplePicture {
@@ -178,7 +178,7 @@ AddedObject AddingMembers::AddBlobFieldObject(RDSection& section, Argument given
     const FieldReference field = requireField(reportOf(section), given);
     require(isBlobType(field->valueType()), refusal::invalidValueType,
             u"The column has no pictures. Use AddFieldObject to show its values.");
-    const POINT place{soundLength(left), soundLength(top)};
+    const POINT position{soundLength(left), soundLength(top)};
     const ObservedPtr<RDSection> living(&section);
     SamplePicture sample = findSampleBlob(reportOf(section), *field.get());
     require(living && field, E_POINTER);
@@ -187,29 +187,29 @@ AddedObject AddingMembers::AddBlobFieldObject(RDSection& section, Argument given
         sample.size.cx > 0 && sample.size.cy > 0 ? sample.size : SIZE{defaultFieldWidth, defaultFieldWidth};
     object->setImageData(std::move(sample.bytes));
     object->setNaturalSize(size);
-    return placeObject(std::move(object), place, size);
+    return placeObject(std::move(object), position, size);
 }
 
 AddedObject AddingMembers::AddSpecialVarFieldObject(RDSection& section, host::QVSpecialVarType type,
                                                     LONG left, LONG top) {
     requireDesign(section);
     requireMember(type);
-    const POINT place{soundLength(left), soundLength(top)};
+    const POINT position{soundLength(left), soundLength(top)};
     RDFieldDefinition* field = nullptr;
     check(reportOf(section).getFieldManager()->getOrCreateSpecialVarField(static_cast<QVSpecialVarType>(type),
                                                                           field));
-    return createFieldObject(section, *field, place);
+    return createFieldObject(section, *field, position);
 }
 
 AddedObject AddingMembers::AddSummaryFieldObject(RDSection& section, Argument field, host::QVSummaryType type,
                                                  LONG left, LONG top, Argument secondFieldOrFactor) {
     requireDesign(section);
     require(section.isReportOrGroupSection(), refusal::invalidSection, whereTotalsGo);
-    const POINT place{soundLength(left), soundLength(top)};
+    const POINT position{soundLength(left), soundLength(top)};
     RDSummaryFieldDefinition& summary =
         findOrCreateSummary(*section.getAreaPair(), field, type, secondFieldOrFactor);
     if (RDFieldObject* shown = section.findFieldObject(summary)) return heldProxyOf(*shown);
-    return createFieldObject(section, summary, place);
+    return createFieldObject(section, summary, position);
 }
 
 AddedObject AddingMembers::AddUnboundFieldObject(RDSection& section, host::QVFieldValueType given, LONG left,
@@ -219,7 +219,7 @@ AddedObject AddingMembers::AddUnboundFieldObject(RDSection& section, host::QVFie
     const auto* const kind =
         std::ranges::find(unboundKinds, automationToFieldValueType(given), &UnboundKind::type);
     require(kind != std::end(unboundKinds));
-    const POINT place{soundLength(left), soundLength(top)};
+    const POINT position{soundLength(left), soundLength(top)};
     RDReportDefinition& report = reportOf(section);
     const CString name = freeUnboundName(report, *kind);
 
@@ -235,7 +235,7 @@ AddedObject AddingMembers::AddUnboundFieldObject(RDSection& section, host::QVFie
     std::unique_ptr<RDFieldObject> object = makeFieldObject(section, *formula);
     require(object->setName(name), refusal::invalidName);
     const SIZE size = measureSample(*object, kind->type, textSample);
-    return placeObject(std::move(object), place, size);
+    return placeObject(std::move(object), position, size);
 }
 
 }  // namespace varnock

@@ -73,17 +73,17 @@ std::unique_ptr<RDValueGridDefinitionBase> newChartValues(RDReportDefinition& re
 }
 
 // Returns the main document, which creates subreports. Refuses if the section itself belongs to a subreport.
-RunningDocument& mainDocumentFor(RDSection& section, POINT place) {
+RunningDocument& mainDocumentFor(RDSection& section, POINT position) {
     requireDesign(section);
-    soundLength(place.x);
-    soundLength(place.y);
+    soundLength(position.x);
+    soundLength(position.y);
     RDReportDocument& document = documentOf(section);
     require(!document.isSubreport(), refusal::notSupported, u"A subreport can't contain another subreport.");
     return existing(objectCast<RunningDocument>(&document), refusal::notSupported);
 }
 
 // Deletes the subreport's document again if its object can't be created.
-AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POINT place) {
+AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POINT position) {
     constexpr SIZE defaultSize{8640, 720};
     constexpr LONG minWidth = 1440;
     RDReportDefinition& report = reportOf(section);
@@ -101,16 +101,16 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
     for (const RDSection* inner : subreport.reportDefinition()->sections())
         width = std::max(width, inner->getObjectsRight());
     // Moves the object in from the section's edge, where its frame would be cut off.
-    object->setRect({place.x, place.y, place.x, place.y});
+    object->setRect({position.x, position.y, position.x, position.y});
     object->makeRoomForBorder();
-    place = object->getPosition();
+    position = object->getPosition();
     if (width <= 0) {
         // Ends the object at the page margin, so that its right border shows, unless there is hardly any
         // room.
-        const LONG room = shownWidthOf(section) - place.x;
+        const LONG room = shownWidthOf(section) - position.x;
         width = room < minWidth ? defaultSize.cx : std::min(defaultSize.cx, room);
     }
-    return placeObject(std::move(object), place, {width, defaultSize.cy});
+    return placeObject(std::move(object), position, {width, defaultSize.cy});
 }
 
 // Returns the imported report's title or, if it has none or another subreport has the same, the name of its
@@ -167,11 +167,12 @@ RDReportObject* findFieldHeading(const RDSection& section, const RDReportObject&
 
 }  // namespace
 
-AddedObject placeObject(std::unique_ptr<RDReportObject> object, POINT place, SIZE size) {
+AddedObject placeObject(std::unique_ptr<RDReportObject> object, POINT position, SIZE size) {
     const ObservedPtr<RDSection> section(object->getSection());
     require(section->objects().size() < INT16_MAX, E_OUTOFMEMORY);
-    place = placeInSection(place.x, place.y);
-    const RECT rect{place.x, place.y, place.x + soundLength(size.cx), place.y + soundLength(size.cy)};
+    position = placeInSection(position.x, position.y);
+    const RECT rect{position.x, position.y, position.x + soundLength(size.cx),
+                    position.y + soundLength(size.cy)};
     const AddedObject added = heldProxyOf(*object);
     reportOf(*section.get()).insertObject(std::move(object), *section.get(), rect);
     if (section) fitSection(*section.get());
@@ -184,11 +185,11 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
     formatText.valueOr(false, E_INVALIDARG);
     LogicalFont& font = usualFont(reportOf(section), object_font::text);
     auto object = std::make_unique<RDTextObject>(&section, text, &font, 0);
-    const POINT place = placeInSection(left, top);
-    object->setPosition(place);
+    const POINT position = placeInSection(left, top);
+    object->setPosition(position);
     const SIZE size = sizeOfWords(*object, true);
     object->setSizeFromWords(size);
-    return placeObject(std::move(object), place, size);
+    return placeObject(std::move(object), position, size);
 }
 
 AddedObject AddingMembers::AddLineObject(RDSection& section, LONG left, LONG top, LONG right, LONG bottom,
@@ -241,9 +242,9 @@ AddedObject AddingMembers::AddGraphObject(RDSection& section, host::QVGraphDataT
     requireDesign(section);
     const AreaPairKind kind = section.code().kind;
     require(kind == AreaPairKind::report || kind == AreaPairKind::group, E_INVALIDARG, whereTotalsGo);
-    const POINT place{soundLength(left), soundLength(top)};
+    const POINT position{soundLength(left), soundLength(top)};
     return placeObject(RDChartObject::create(section, newChartValues(reportOf(section), type, crossTab)),
-                       place, defaultSize);
+                       position, defaultSize);
 }
 
 AddedObject AddingMembers::AddSubreportObject(RDSection& section, TextView name, LONG left, LONG top) {

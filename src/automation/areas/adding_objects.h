@@ -21,7 +21,7 @@ using AddedObject = CountedPtr<CZProxy>;
 bool isUnbound(const RDFormulaFieldDefinition& formula);
 
 // Inserts the object into the section for which it was made. The section grows to fit it.
-AddedObject placeObject(std::unique_ptr<RDReportObject> object, POINT place, SIZE size);
+AddedObject placeObject(std::unique_ptr<RDReportObject> object, POINT position, SIZE size);
 
 struct AddingMembers {
     // --- adding_fields.cpp

@@ -69,16 +69,16 @@ void replaceGroupSortField(RDReportDefinition& report, const RDGroupAreaPair& gr
                            std::unique_ptr<RDSortField> sort) {
     KeyFields<RDSortField>& sorts = report.groupSort();
     const RDFieldDefinition* const chosen = sort ? sort->getField() : nullptr;
-    WORD place = 0;
+    WORD position = 0;
     for (auto left = sorts.all().size(); left > 0; --left) {
-        const RDFieldDefinition* const old = sorts.at(place)->getField();
+        const RDFieldDefinition* const old = sorts.at(position)->getField();
         if (!group.isSummedUpBy(old)) {
-            ++place;
+            ++position;
         } else if (sort || !chosen || old == chosen) {
-            sorts.remove(place);
+            sorts.remove(position);
             if (sort) sorts.add(std::move(sort));
         } else {
-            sorts.moveToEnd(place);
+            sorts.moveToEnd(position);
         }
     }
     if (sort) sorts.add(std::move(sort));

@@ -145,17 +145,17 @@ struct AreaSectionsMembers : SectionsMembers<RDArea> {
     static CountedPtr<CZProxy> Add(RDArea& area, Argument index) {
         RDReportDefinition& report = changeableReportOf(area);
         const auto count = static_cast<LONG>(Count(area));
-        LONG place = count;
+        LONG position = count;
         if (const auto text = index.find<TextView>()) {
             if (const RDSection* before = findSectionByText(area, *text))
-                place = area.findSection(*before) + 1;
+                position = area.findSection(*before) + 1;
         } else {
-            place = index.valueOr(count);
+            position = index.valueOr(count);
         }
-        requireBetween(place, 0, count);
+        requireBetween(position, 0, count);
         require(report.sections().size() < INT16_MAX);
         std::unique_ptr<RDSection> section =
-            area.areaPair()->createSection(area.code().isHeader, static_cast<WORD>(place));
+            area.areaPair()->createSection(area.code().isHeader, static_cast<WORD>(position));
         const CountedPtr<CZProxy> proxy = heldProxyOf(existing(section.get(), E_OUTOFMEMORY));
         report.addSection(std::move(section));
         return proxy;

@@ -75,8 +75,8 @@ struct SortFieldsMembers : ReportCollectionMembers {
         const QVSortDirection order = upOrDown(direction);
         auto sort =
             std::make_unique<RDSortField>(fieldToSortBy(report, field, list.sortsRecords).get(), order);
-        const WORD place = narrowed<WORD>(Count(list));
-        changeSort(report, list.sortsRecords, [&] { list.keys().set(place, std::move(sort)); });
+        const WORD position = narrowed<WORD>(Count(list));
+        changeSort(report, list.sortsRecords, [&] { list.keys().set(position, std::move(sort)); });
     }
 
     static void Delete(SortFieldList& list, LONG index) {

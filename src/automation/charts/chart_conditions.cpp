@@ -133,15 +133,15 @@ struct ChartConditionsMembers : CollectionMembers {
     static void Delete(RDChartObject& chart, Argument given) {
         changeableReportOf(chart);
         ConditionFields fields = conditionFieldsOf(chart);
-        const std::size_t place = placeOfCondition(chart, fields, given);
+        const std::size_t index = placeOfCondition(chart, fields, given);
         if (auto* grid = objectCast<RDCrossTabValueGridDefinition>(&valuesOf(chart))) {
-            fields.erase(fields.begin() + static_cast<std::ptrdiff_t>(place));
+            fields.erase(fields.begin() + static_cast<std::ptrdiff_t>(index));
             return chooseCrossTabConditions(chart, *grid, fields);
         }
-        require(chart.isRecordLevel() || place + 1 == fields.size(), refusal::invalidFieldName,
+        require(chart.isRecordLevel() || index + 1 == fields.size(), refusal::invalidFieldName,
                 u"A chart of groups needs the outermost groups: delete the last one first.");
         auto& values = static_cast<RDStandardValueGridDefinition&>(valuesOf(chart));
-        if (changeChartValues(chart, [&] { values.removeGroupOptions(static_cast<WORD>(place)); }))
+        if (changeChartValues(chart, [&] { values.removeGroupOptions(static_cast<WORD>(index)); }))
             announceChart(chart);
     }
 };

@@ -186,8 +186,8 @@ std::size_t CurrentValueMembers::NumberOfCurrentValues(Parameter& parameter) {
 
 Variant CurrentValueMembers::GetNthCurrentValue(Parameter& parameter, std::int16_t index) {
     const DSPromptingVarValue* const values = findCurrentValues(parameter);
-    const std::size_t place = placeOf(index, discreteCount(values));
-    return valueToVariant(parameter.valueType(), values->getDiscreteValueData(place));
+    const std::size_t position = placeOf(index, discreteCount(values));
+    return valueToVariant(parameter.valueType(), values->getDiscreteValueData(position));
 }
 
 void CurrentValueMembers::AddCurrentValue(Parameter& parameter, Argument given) {

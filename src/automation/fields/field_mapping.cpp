@@ -42,13 +42,13 @@ Variant buildFieldMappingArray(RDReportDocument& document, std::span<const Field
 // Reads the host's answer, which may be a new array. Fields that it lacks are matched by their names.
 void readFieldMappingIndexes(const Variant& answer, std::span<FieldMappingEvent::Field> fields) {
     if (answer.vt != (VT_ARRAY | VT_DISPATCH) || !answer.array) return;
-    for (LONG place = 0; auto& field : fields) {
+    for (LONG position = 0; auto& field : fields) {
         CountedPtr<IDispatch> element;
-        if (failed(safeArrayGetElement(answer.array, &place, element.out()))) return;
+        if (failed(safeArrayGetElement(answer.array, &position, element.out()))) return;
         std::int16_t index = 0;
         const auto data = queryInterface<IFieldMappingData>(element.get());
         if (data && succeeded(data->get_MappingToFieldIndex(&index))) field.mappingToFieldIndex = index;
-        ++place;
+        ++position;
     }
 }
 

@@ -138,10 +138,11 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
     }
     static void SetNthDefaultValue(Parameter& parameter, LONG index, Argument value) {
         changeParameter(parameter, ReportChange::parameter, [&] {
-            const std::size_t place = placeOf(index, NumberOfDefaultValues(parameter) + 1);
-            require(place < INT16_MAX);
+            const std::size_t position = placeOf(index, NumberOfDefaultValues(parameter) + 1);
+            require(position < INT16_MAX);
             const ValueCopy taken = takeDefault(parameter, value, Argument(Variant()));
-            if (!parameter.setNthDefaultValue(place, taken.get())) parameter.addDefaultValue(taken.get(), {});
+            if (!parameter.setNthDefaultValue(position, taken.get()))
+                parameter.addDefaultValue(taken.get(), {});
         });
     }
     static void AddDefaultValue(Parameter& parameter, Argument value) {

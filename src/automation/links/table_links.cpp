@@ -106,12 +106,12 @@ std::size_t resolveLinkField(RDReportDefinition& report, const QETableRef& table
     require(given.find<IUnknown*>() || !given.as<TextView>(E_INVALIDARG).empty());
     const FieldReference field = requireField(report, given, unknown);
     const auto& column = existing(objectCast<RDDatabaseFieldDefinition>(field.get()), E_INVALIDARG);
-    const LONG place = table.indexOfField(existing(column.getColumn()).columnName());
-    if (place < 0) {
+    const LONG index = table.indexOfField(existing(column.getColumn()).columnName());
+    if (index < 0) {
         refuse(unknown, u"The table \"" + table.getAlias() +
                             u"\" has no such field. Give the fields in the same order as their tables.");
     }
-    return static_cast<std::size_t>(place);
+    return static_cast<std::size_t>(index);
 }
 
 // Returns the indexes of one column, or of an array of columns.

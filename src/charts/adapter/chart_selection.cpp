@@ -72,9 +72,9 @@ bool ChartSelection::canMove(chart::Element element) const {
     return isMovableLabel(element.object) || chart::GetObjectMobility(graph(), element.object);
 }
 
-RECT ChartSelection::toDevice(RECT place) const {
-    chart::vdRect(chart_.environment(), &place);
-    return place;
+RECT ChartSelection::toDevice(RECT deviceRect) const {
+    chart::vdRect(chart_.environment(), &deviceRect);
+    return deviceRect;
 }
 
 // --- The selection
@@ -128,9 +128,9 @@ ChartCursor ChartSelection::cursorAt(POINT point) const {
 }
 
 std::optional<ChartDataRange> ChartSelection::rangeOfRectangle(const RECT& rect) {
-    RECT place = rect;
-    chart::dvRect(chart_.environment(), &place);
-    if (chart::SelectDetNodesInRect(graph(), 1, selected_.get(), &place, 0, 1) < 0) return std::nullopt;
+    RECT deviceRect = rect;
+    chart::dvRect(chart_.environment(), &deviceRect);
+    if (chart::SelectDetNodesInRect(graph(), 1, selected_.get(), &deviceRect, 0, 1) < 0) return std::nullopt;
     // Collects series as rows, and groups as columns, as the chart draws them. If the graph swaps series and
     // groups, the returned range is converted back to the data's rows and columns.
     const ChartGraphHolder::Counts counts = chart_.graph().drawnCounts();

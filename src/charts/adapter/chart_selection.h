@@ -65,7 +65,7 @@ private:
     chart::Graph* graph() const noexcept { return chart_.graph().handle(); }
     std::vector<chart::Node> nodes() const;
     bool canMove(chart::Element element) const;
-    RECT toDevice(RECT place) const;
+    RECT toDevice(RECT deviceRect) const;
     void moveTo(const chart::Node& node, RECT outline);
 
     DSChartInterface& chart_;

@@ -21,64 +21,65 @@ namespace varnock {
 namespace {
 
 template <class T>
-bool putStored(BYTE* place, T value) {
-    std::memcpy(place, &value, sizeof value);
+bool putStored(BYTE* destination, T value) {
+    std::memcpy(destination, &value, sizeof value);
     return true;
 }
 
 template <class T>
-T storedAt(const void* place, std::size_t index = 0) {
+T storedAt(const void* source, std::size_t index = 0) {
     T value;
-    std::memcpy(&value, static_cast<const BYTE*>(place) + index * sizeof value, sizeof value);
+    std::memcpy(&value, static_cast<const BYTE*>(source) + index * sizeof value, sizeof value);
     return value;
 }
 
 template <class T>
-bool storeWhole(const QEValue& value, BYTE* place) {
+bool storeWhole(const QEValue& value, BYTE* destination) {
     const double number =
         value.kind == QEValue::Kind::real ? std::nearbyint(value.real) : static_cast<double>(value.integer);
     const bool fits = number >= std::numeric_limits<T>::min() && number <= std::numeric_limits<T>::max();
-    return fits && putStored(place, static_cast<T>(number));
+    return fits && putStored(destination, static_cast<T>(number));
 }
 
-bool storeNumber(const QEValue& value, ValueType type, BYTE* place) {
+bool storeNumber(const QEValue& value, ValueType type, BYTE* destination) {
     switch (type) {
         case ValueType::int8s:
-            return storeWhole<std::int8_t>(value, place);
+            return storeWhole<std::int8_t>(value, destination);
         case ValueType::int8u:
-            return storeWhole<BYTE>(value, place);
+            return storeWhole<BYTE>(value, destination);
         case ValueType::int16s:
-            return storeWhole<std::int16_t>(value, place);
+            return storeWhole<std::int16_t>(value, destination);
         case ValueType::int16u:
-            return storeWhole<WORD>(value, place);
+            return storeWhole<WORD>(value, destination);
         case ValueType::int32s:
-            return storeWhole<LONG>(value, place);
+            return storeWhole<LONG>(value, destination);
         case ValueType::int32u:
-            return storeWhole<DWORD>(value, place);
+            return storeWhole<DWORD>(value, destination);
         case ValueType::number:
         case ValueType::currency:
-            if (value.kind == QEValue::Kind::integer) return putStored(place, hundredfoldOf(value.integer));
+            if (value.kind == QEValue::Kind::integer)
+                return putStored(destination, hundredfoldOf(value.integer));
             // Rejects NaN, because it can't be sorted: it doesn't even equal itself.
-            return !std::isnan(value.real) && putStored(place, toEngineNumber(value.real));
+            return !std::isnan(value.real) && putStored(destination, toEngineNumber(value.real));
         default:
             return false;
     }
 }
 
-bool storeMoment(const QEMoment& moment, ValueType type, BYTE* place) {
-    if (type == ValueType::time) return putStored(place, LONG{moment.seconds});
+bool storeMoment(const QEMoment& moment, ValueType type, BYTE* destination) {
+    if (type == ValueType::time) return putStored(destination, LONG{moment.seconds});
     const LONG day = makeDayNumber(moment.year, moment.month, moment.day);
     if (day == noDay || (type != ValueType::date && type != ValueType::dateTime)) return false;
-    if (type == ValueType::dateTime) putStored(place + sizeof day, LONG{moment.seconds});
-    return putStored(place, day);
+    if (type == ValueType::dateTime) putStored(destination + sizeof day, LONG{moment.seconds});
+    return putStored(destination, day);
 }
 
-bool storeText(TextView text, BYTE* place, DWORD size) {
+bool storeText(TextView text, BYTE* destination, DWORD size) {
     if (size < sizeof(char16_t)) return false;
     text = withoutTrailingBlanks(text.substr(0, size / sizeof(char16_t) - 1));
     const std::size_t bytes = text.size() * sizeof(char16_t);
-    if (bytes > 0) std::memcpy(place, text.data(), bytes);
-    return putStored(place + bytes, u'\0');
+    if (bytes > 0) std::memcpy(destination, text.data(), bytes);
+    return putStored(destination + bytes, u'\0');
 }
 
 QEMoment momentOf(LONG day, LONG seconds) {
@@ -169,19 +170,20 @@ double fromEngineNumber(double number) noexcept {
     return roundToExactDigits(roundToExactDigits(number) / 100) + 0.0;  // turns -0 into 0
 }
 
-bool storeEngineValue(const QEValue& value, ValueType type, BYTE* place, DWORD size) noexcept {
+bool storeEngineValue(const QEValue& value, ValueType type, BYTE* destination, DWORD size) noexcept {
     switch (value.kind) {
         case QEValue::Kind::integer:
         case QEValue::Kind::real:
-            return storeNumber(value, type, place);
+            return storeNumber(value, type, destination);
         case QEValue::Kind::boolean:
-            return type == ValueType::boolean && putStored(place, static_cast<WORD>(value.integer != 0));
+            return type == ValueType::boolean &&
+                   putStored(destination, static_cast<WORD>(value.integer != 0));
         case QEValue::Kind::date:
         case QEValue::Kind::time:
         case QEValue::Kind::dateTime:
-            return storeMoment(value.moment, type, place);
+            return storeMoment(value.moment, type, destination);
         case QEValue::Kind::text:
-            return type == ValueType::string && storeText(value.text, place, size);
+            return type == ValueType::string && storeText(value.text, destination, size);
         default:
             return false;
     }

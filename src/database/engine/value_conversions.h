@@ -16,7 +16,7 @@ double fromEngineNumber(double number) noexcept;
 
 // Writes the value in the stored form of the type. Returns false and writes nothing if it is null or doesn't
 // fit the type. Strings are cut to `size` bytes and lose their trailing spaces.
-bool storeEngineValue(const QEValue& value, ValueType type, BYTE* place, DWORD size) noexcept;
+bool storeEngineValue(const QEValue& value, ValueType type, BYTE* destination, DWORD size) noexcept;
 // Returns a null value if `value` is null or points to a missing date or time.
 QEValue toEngineValue(const void* value, ValueType type);
 

@@ -231,8 +231,8 @@ private:
     static const QEField* fieldOfIndex(const LegacyTable& table, WORD index, std::size_t number) {
         if (index >= table.indexes.size()) return nullptr;
         const std::vector<WORD>& places = table.indexes[index];
-        const WORD place = places.empty() ? index : places[number < places.size() ? number : 0];
-        return place < table.fields.size() ? &table.fields[place] : nullptr;
+        const WORD position = places.empty() ? index : places[number < places.size() ? number : 0];
+        return position < table.fields.size() ? &table.fields[position] : nullptr;
     }
 
     // Adds a link for each pair of fields. If a field isn't listed, keeps the link, so that runs fail until

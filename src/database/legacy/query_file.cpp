@@ -127,12 +127,12 @@ private:
 
     // Returns a key for a formula or link. Uses its position if its number is 1, because some files number
     // all of them 1.
-    static LONG keyOf(const LegacyChunk& record, WORD place) {
+    static LONG keyOf(const LegacyChunk& record, WORD position) {
         const auto id = static_cast<LONG>(record.dword(0));
-        return id == 1 && place > 0 ? -LONG{place} : id;
+        return id == 1 && position > 0 ? -LONG{position} : id;
     }
 
-    void readItem(WORD place, Items& items) {
+    void readItem(WORD position, Items& items) {
         namespace tag = query_tag;
         if (in_.takeIf(tag::groupItem)) {
             skipTexts({tag::heading, tag::folderGroup, tag::secondHeading});
@@ -145,7 +145,7 @@ private:
             in_.takeIf(tag::secondHeading);
             if (record.tag == tag::formulaItem) {
                 item.formula = in_.optionalText(tag::formulaText);
-                items[keyOf(record, place)] = item;
+                items[keyOf(record, position)] = item;
             } else {
                 item.field = record.dword(4);
                 item.summary = record.word(8);
@@ -165,7 +165,7 @@ private:
             skipTexts({0x5024, 0x5025});
             auto& [table, items] = references[record.dword(0)];
             table = record.dword(4);
-            for (WORD place = 0; place < record.word(8); ++place) readItem(place, items);
+            for (WORD position = 0; position < record.word(8); ++position) readItem(position, items);
             skipExtension(query_tag::afterItems);
         }
         return references;
@@ -174,10 +174,10 @@ private:
     std::map<LONG, LegacyQuery::Link> readLinks(WORD count) {
         constexpr WORD maxPairs = 10;
         std::map<LONG, LegacyQuery::Link> links;
-        for (WORD place = 0; place < count; ++place) {
+        for (WORD position = 0; position < count; ++position) {
             const LegacyChunk& record = in_.take(query_tag::link);
             in_.takeIf(query_tag::linkText);
-            LegacyQuery::Link& link = links[keyOf(record, place)];
+            LegacyQuery::Link& link = links[keyOf(record, position)];
             if (record.bytes.size() >= 102) link.joinCode = record.word(100);
             for (std::size_t i = 0; i < std::min({record.word(92), record.word(94), maxPairs}); ++i)
                 link.pairs.emplace_back(record.dword(12 + 4 * i), record.dword(52 + 4 * i));
@@ -233,7 +233,7 @@ private:
                 condition.values.push_back(in_.take(tag::conditionValue).text());
         }
         Items unwanted;
-        for (WORD place = 0; place < record.word(18); ++place) readItem(place, unwanted);
+        for (WORD position = 0; position < record.word(18); ++position) readItem(position, unwanted);
         readViewTail();
     }
 

@@ -41,7 +41,7 @@ ErrorNumber QEFieldBinding::readRowValues(std::span<const BoundField> fields, BY
                                           LongTextSink* longTexts) const {
     for (const BoundField& bound : fields) {
         if (!bound.field) continue;
-        BYTE* const place = record + bound.offset;
+        BYTE* const destination = record + bound.offset;
         const QEValue* value = bound.column;
         bool isPresent = true;
         if (isMemoType(bound.type) || isBlobType(bound.type)) {
@@ -49,9 +49,9 @@ ErrorNumber QEFieldBinding::readRowValues(std::span<const BoundField> fields, BY
         } else if (longTexts && value && value->kind == QEValue::Kind::text && bound.length > maxSlotLength &&
                    value->text.size() >= maxSlotLength / sizeof(char16_t)) {
             if (ErrorNumber error = longTexts->takeLongText(bound, value->text)) return error;
-            std::memcpy(place, longValueMarker, sizeof longValueMarker);
+            std::memcpy(destination, longValueMarker, sizeof longValueMarker);
         } else {
-            isPresent = value && storeEngineValue(*value, bound.type, place, bound.length);
+            isPresent = value && storeEngineValue(*value, bound.type, destination, bound.length);
         }
         setValuePresent(record, bound.slot, isPresent);
     }

@@ -124,8 +124,8 @@ bool areFieldTypesCompatible(bool exact, ValueType reportType, ValueType databas
 
 FieldMapping::FieldMapping(QETableRef from, QETableRef to)
     : oldTable(std::move(from)), newTable(std::move(to)), databaseFields(newTable.listFields()) {
-    for (std::size_t place = 0; place < databaseFields.size(); ++place)
-        placesByName_[foldedFieldName(databaseFields[place]->getName())].push_back(place);
+    for (std::size_t index = 0; index < databaseFields.size(); ++index)
+        placesByName_[foldedFieldName(databaseFields[index]->getName())].push_back(index);
 }
 
 bool FieldMapping::matchFieldNames(const ColumnRefPtr& reportField, bool exactTypes) {
@@ -134,9 +134,9 @@ bool FieldMapping::matchFieldNames(const ColumnRefPtr& reportField, bool exactTy
     const auto lookFor = [&](TextView wanted) {
         const auto named = placesByName_.find(foldedFieldName(wanted));
         if (named == placesByName_.end()) return;
-        std::ranges::copy_if(named->second, std::back_inserter(fitting), [&](std::size_t place) {
+        std::ranges::copy_if(named->second, std::back_inserter(fitting), [&](std::size_t index) {
             return areFieldTypesCompatible(exactTypes, reportField->valueType(),
-                                           databaseFields[place]->valueType());
+                                           databaseFields[index]->valueType());
         });
     };
     lookFor(name);
@@ -146,8 +146,8 @@ bool FieldMapping::matchFieldNames(const ColumnRefPtr& reportField, bool exactTy
         return false;
     }
     // Prefers the exact name, because a table may have names that differ only in letter case.
-    const auto rank = [&](std::size_t place) {
-        return std::pair(databaseFields[place]->getName() != name, place);
+    const auto rank = [&](std::size_t index) {
+        return std::pair(databaseFields[index]->getName() != name, index);
     };
     mapped.push_back({reportField, databaseFields[std::ranges::min(fitting, {}, rank)]});
     return true;

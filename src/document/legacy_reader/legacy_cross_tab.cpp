@@ -146,10 +146,10 @@ void LegacyReportReader::takeCrossTabItems(const CrossTabEntries& entries) {
     std::size_t headings = 0;
     for (const auto& item : std::span(crossTabSection_->objects()).subspan(1)) {
         if (const auto* text = objectCast<RDTextObject>(item.get())) {
-            const std::size_t place = texts++;
-            if (place >= columns + rows) continue;
+            const std::size_t index = texts++;
+            if (index >= columns + rows) continue;
             const RDGridGroup* group =
-                place < columns ? entries.columns[place] : entries.rows[columns + rows - 1 - place];
+                index < columns ? entries.columns[index] : entries.rows[columns + rows - 1 - index];
             if (group) takeTextLook(group->totalHeaderObject(), *text, *crossTab_);
             continue;
         }
@@ -163,9 +163,9 @@ void LegacyReportReader::takeCrossTabItems(const CrossTabEntries& entries) {
             const RDGridGroup* column = entries.columns[cellsLeft % entries.columns.size()];
             if (const RDGridCell* cell = row && column ? row->findCellOf(*column) : nullptr)
                 takeFieldLook(cell->getObjectAt(0), field, *crossTab_);
-        } else if (const std::size_t place = headings++; place < columns + rows) {
+        } else if (const std::size_t index = headings++; index < columns + rows) {
             const RDGridGroup* group =
-                place < columns ? entries.columns[place + 1] : entries.rows[place - columns + 1];
+                index < columns ? entries.columns[index + 1] : entries.rows[index - columns + 1];
             if (group) takeFieldLook(group->headerObject(), field, *crossTab_);
         }
     }

@@ -71,7 +71,7 @@ std::unique_ptr<Printer> readPrinter(RecordSource& records) {
     const std::optional<DEVMODEW> widened = widenDeviceSettings(records.read(RecordTag::printerSettings));
     const DEVMODEW* settings = widened ? &*widened : nullptr;
     if (!names) return createPrinterFromSettings(settings);
-    const auto name = [&](std::size_t place) { return names->text(names->word(place)); };
+    const auto name = [&](std::size_t offset) { return names->text(names->word(offset)); };
     return createPrinter(name(0), name(2), name(4), settings, false);
 }
 

@@ -44,21 +44,21 @@ void fitDrawing(RDDrawingObject& drawing, const RDSection& section) {
 // report footer at the end.
 RDSection* LegacyReportReader::mapSectionIndex(WORD number) const {
     const bool hasHeader = hasReportHeaderRecord();
-    const LONG place = hasHeader ? number : number + 1;
+    const LONG index = hasHeader ? number : number + 1;
     const LONG details = header_.groups + 2;
     const LONG reportFooter = details + header_.groups + 1;
     const LONG pageFooter = header_.sections + 2 * header_.groups - (hasHeader ? 2 : 0);
     const auto first = [this](AreaPairKind kind, bool isHeader, LONG group = 0) {
         return report().getSection(kind, 0, static_cast<WORD>(group), isHeader);
     };
-    if (place == 0) return first(AreaPairKind::report, true);
-    if (place == 1) return first(AreaPairKind::page, true);
-    if (place < details) return first(AreaPairKind::group, true, place - 2);
-    if (place == details) return first(AreaPairKind::details, true);
-    if (place < reportFooter) return first(AreaPairKind::group, false, reportFooter - 1 - place);
-    if (place == pageFooter) return first(AreaPairKind::page, false);
-    if (place == reportFooter) return first(AreaPairKind::report, false);
-    if (hasHeader && place == pageFooter + 1)
+    if (index == 0) return first(AreaPairKind::report, true);
+    if (index == 1) return first(AreaPairKind::page, true);
+    if (index < details) return first(AreaPairKind::group, true, index - 2);
+    if (index == details) return first(AreaPairKind::details, true);
+    if (index < reportFooter) return first(AreaPairKind::group, false, reportFooter - 1 - index);
+    if (index == pageFooter) return first(AreaPairKind::page, false);
+    if (index == reportFooter) return first(AreaPairKind::report, false);
+    if (hasHeader && index == pageFooter + 1)
         return report().getSection(AreaPairKind::report, secondReportFooter_, 0, false);
     return nullptr;
 }

@@ -152,10 +152,10 @@ constexpr LONG noIndex = -2;
 // A type of format or destination. `index` selects it in the module. `indexThatComesBack` is the module's
 // index that is converted back to the type. It may be another one, and hosts rely on both.
 struct TypeRow {
-    constexpr TypeRow(auto named, const char16_t* madeBy, DWORD place, const BlockKind* options, LONG back)
+    constexpr TypeRow(auto named, const char16_t* madeBy, DWORD number, const BlockKind* options, LONG back)
         : type(static_cast<LONG>(named)),
           module(madeBy),
-          index(place),
+          index(number),
           block(options),
           indexThatComesBack(back) {}
 

@@ -143,13 +143,13 @@ ExportGridRowRecord& GridCells::makeRow(std::size_t slots, const ExportGridCellR
 }
 
 ExportGridCellRecord& GridCells::makeCell(RDReportObject* object, std::optional<COLORREF> colour,
-                                          POINT place) {
+                                          POINT position) {
     auto& cell = arena_.make<ExportGridCellRecord>({.object = object});
     if (!object) return cell;
     cell.object = &objects_.describeObject(*object);
     if (colour) cell.object = &objects_.recoloured(*cell.object, *colour);
-    placeCellAlong(GridAxis::rows, cell, place.y, object->getHeight());
-    placeCellAlong(GridAxis::columns, cell, place.x, object->getWidth());
+    placeCellAlong(GridAxis::rows, cell, position.y, object->getHeight());
+    placeCellAlong(GridAxis::columns, cell, position.x, object->getWidth());
     return cell;
 }
 

@@ -56,7 +56,7 @@ private:
     const ExportGridRowRecord& makeHeaderRow(WORD depth);
     const ExportGridRowRecord& makeLabelRow();
     const ExportGridRowRecord& makeDataRow(std::size_t index);
-    ExportGridCellRecord& makeCell(RDReportObject* object, std::optional<COLORREF> colour, POINT place);
+    ExportGridCellRecord& makeCell(RDReportObject* object, std::optional<COLORREF> colour, POINT position);
     ExportGridCellRecord& makeHeaderCell(GridAxis axis, std::size_t index, WORD depth);
     ExportGridCellRecord* makeLabelCell(GridAxis axis, const DSGridHeaderNode& node, WORD summary);
     ExportText labelOf(const DSGridHeaderNode& node, RDReportObject& header);

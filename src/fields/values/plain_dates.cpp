@@ -34,10 +34,10 @@ std::optional<PlainDates> PlainDates::make(const RDDateFieldFormatInstance& form
     const TextView separators[] = {format.prefixSeparator, format.firstSeparator, format.secondSeparator};
     dates.behind_ = format.suffixSeparator.view();
     std::u16string characters = u"0123456789" + dates.behind_;
-    for (std::size_t place = 0; place < count; ++place) {
-        dates.elements_[place] = parts[orders[order][place]];
-        dates.elements_[place].before = separators[place];
-        characters += separators[place];
+    for (std::size_t index = 0; index < count; ++index) {
+        dates.elements_[index] = parts[orders[order][index]];
+        dates.elements_[index].before = separators[index];
+        characters += separators[index];
     }
     if (characters.size() - 10 + maxDigits > PlainText::maxCharacters) return std::nullopt;
     dates.mostCharacters_ = countFitting(context, characters, boxWidth);

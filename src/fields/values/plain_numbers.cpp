@@ -114,10 +114,10 @@ bool PlainNumbers::write(const void* value, PlainText& text, LONG& end) const no
         units /= 10;
     };
     text.prepend(symbols.behind);
-    for (int place = 0; place < decimals_; ++place) prependDigit();
+    for (int digit = 0; digit < decimals_; ++digit) prependDigit();
     if (decimals_ > 0) text.prepend(point_);
-    for (int place = 0; place == 0 || units > 0; ++place) {
-        if (separator_ && place > 0 && place % 3 == 0) text.prepend(separator_);
+    for (int digit = 0; digit == 0 || units > 0; ++digit) {
+        if (separator_ && digit > 0 && digit % 3 == 0) text.prepend(separator_);
         prependDigit();
     }
     text.prepend(symbols.before);

@@ -94,7 +94,7 @@ bool isCutInNumber(CZDrawContext& context, TextView date, LONG room, bool showsE
     if (!context.getCharacterPositions(date, ends, size)) return true;
     const LONG cut = showsEnd ? size.cx - room : room;
     const auto at = static_cast<std::size_t>(std::ranges::upper_bound(ends, cut) - ends.begin());
-    const auto isDigit = [&](std::size_t place) { return place < date.size() && isDigitChar(date[place]); };
+    const auto isDigit = [&](std::size_t index) { return index < date.size() && isDigitChar(date[index]); };
     if (!isDigit(at)) return false;
     // Counts any part of a digit as a cut number, because the right half of an 8 is read as a 3.
     if (showsEnd) return true;

@@ -78,10 +78,10 @@ bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object)
     return !cursor.hasShown(object.getSection());
 }
 
-bool showsCurrencySymbol(RecordCursor& cursor, const void* place, ValueType type,
+bool showsCurrencySymbol(RecordCursor& cursor, const void* source, ValueType type,
                          const RDFieldFormatInstance& format) {
     const RDNumericFieldFormatInstance* const number = numberFormatOf(type, format);
-    return !number || !number->useOneSymbolPerPage || cursor.noteAmount(place);
+    return !number || !number->useOneSymbolPerPage || cursor.noteAmount(source);
 }
 
 ErrorNumber readFieldValue(const RDFieldDefinition& field, const RDFieldFormat& format, RecordCursor& cursor,

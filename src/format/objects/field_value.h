@@ -28,9 +28,9 @@ ValueType typeOfWholeNames(const RDFieldDefinition& field, const RDFieldFormatIn
 // printed since the top of the page or the last header or footer.
 bool showsValuesInFull(const RecordCursor& cursor, const RDReportObject& object) noexcept;
 // Whether the value gets a currency symbol. If the format allows one symbol per page, only the first amount
-// in `place` (an object or text element) gets it, counted from the top of the page or the last header or
+// in `source` (an object or text element) gets it, counted from the top of the page or the last header or
 // footer.
-bool showsCurrencySymbol(RecordCursor& cursor, const void* place, ValueType type,
+bool showsCurrencySymbol(RecordCursor& cursor, const void* source, ValueType type,
                          const RDFieldFormatInstance& format);
 
 // Reads the field's value from the current record. The name of a group of dates or numbers is written as text

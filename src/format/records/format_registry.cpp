@@ -90,9 +90,9 @@ RecordPattern FormatRegistry::makePattern(DWORD start, const TextPlace& text) {
 
 bool FormatRegistry::writePattern(const RecordPattern& pattern, TextView text) {
     const DWORD maxBytes = pattern.maxBytes(text);
-    BYTE* const place = maxBytes > 0 ? roomFor(maxBytes) : nullptr;
-    if (place) advance(pattern.write(text, place));
-    return place != nullptr;
+    BYTE* const destination = maxBytes > 0 ? roomFor(maxBytes) : nullptr;
+    if (destination) advance(pattern.write(text, destination));
+    return destination != nullptr;
 }
 
 // --- First pass

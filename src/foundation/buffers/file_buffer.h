@@ -45,14 +45,14 @@ public:
     // move the position past them; null if the buffer doesn't have them all.
     const BYTE* take(std::uint32_t count) noexcept {
         if (bytes_.unread() < count) return nullptr;
-        const BYTE* place = bytes_.next();
+        const BYTE* start = bytes_.next();
         bytes_.position += count;
-        return place;
+        return start;
     }
     BYTE* place(std::uint32_t count) noexcept {
-        BYTE* const place = roomFor(count);
-        if (place) advance(count);
-        return place;
+        BYTE* const start = roomFor(count);
+        if (start) advance(count);
+        return start;
     }
     // For callers that know only the largest possible size of what they write: `roomFor` returns where to
     // write, and `advance` adds the bytes that were written.

@@ -19,18 +19,18 @@ void CZAutoWidthComboBox::setAutoWidth(bool on) {
 RECT CZAutoWidthComboBox::placeList(const RECT& present, LONG itemHeight) {
     constexpr LONG scrollBarHeight = 17;
     constexpr LONG rowsInSight = 4;
-    RECT place = present;
-    if (!autoWidth_ || !showsWholeItems || count() == 0 || place.right - place.left >= widest()) return place;
+    RECT rect = present;
+    if (!autoWidth_ || !showsWholeItems || count() == 0 || rect.right - rect.left >= widest()) return rect;
     const LONG needed = std::min(count(), rowsInSight) * itemHeight + scrollBarHeight;
-    if (needed > place.bottom - place.top) {
-        place.bottom += scrollBarHeight;
+    if (needed > rect.bottom - rect.top) {
+        rect.bottom += scrollBarHeight;
     } else if (!std::exchange(nudged_, true)) {
         // Moves the list by a pixel once, because a list that has room for its scroll bar shows it only after
         // a move.
-        ++place.left;
-        ++place.right;
+        ++rect.left;
+        ++rect.right;
     }
-    return place;
+    return rect;
 }
 
 void CZAutoWidthComboBox::listClosed() {

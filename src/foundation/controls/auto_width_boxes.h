@@ -15,13 +15,13 @@ template <class Box>
 class MeasuredBox : public Box {
 public:
     LONG insertString(LONG index, TextView text) override {
-        const LONG place = Box::insertString(index, text);
-        if (place < 0) return place;
+        const LONG inserted = Box::insertString(index, text);
+        if (inserted < 0) return inserted;
         const LONG width = itemWidth(text, this->font());
-        widths_.insert(widths_.begin() + place, width);
+        widths_.insert(widths_.begin() + inserted, width);
         widest_ = std::max(widest_, width);
         useWidth(widest_);
-        return place;
+        return inserted;
     }
     bool deleteString(LONG index) override {
         if (!Box::deleteString(index)) return false;

@@ -36,12 +36,12 @@ void NameRegistry::remove(TextView name, const CZNamedObjectWithProxy& object) {
     objects_.erase(found);
     constexpr LONG maxDigits = 9;
     DWORD number = 0;
-    DWORD place = 1;
+    DWORD index = 1;
     // Marks the name's number as free for every prefix that the name may have, because prefixes may end in
     // digits: "Text12" is the 12th "Text" and the 2nd "Text1".
-    for (LONG start = key.length() - 1; start >= 0 && isAsciiDigit(key[start]); --start, place *= 10) {
+    for (LONG start = key.length() - 1; start >= 0 && isAsciiDigit(key[start]); --start, index *= 10) {
         if (key.length() - start > maxDigits) break;
-        number += place * static_cast<DWORD>(key[start] - u'0');
+        number += index * static_cast<DWORD>(key[start] - u'0');
         const auto prefix = freeNumbers_.find(key.left(start));
         if (prefix != freeNumbers_.end() && number > 0) prefix->second = std::min(prefix->second, number);
     }

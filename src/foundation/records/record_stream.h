@@ -230,8 +230,8 @@ private:
     }
     template <class Stored>
     ErrorNumber write(Stored value) {
-        if (BYTE* place = output_->place(sizeof(Stored))) {
-            storeBig(place, masked(value));
+        if (BYTE* destination = output_->place(sizeof(Stored))) {
+            storeBig(destination, masked(value));
             return errors::none;
         }
         value = bigEndian(value);
@@ -240,11 +240,11 @@ private:
     template <class Stored, FieldValue T>
     ErrorNumber read(T& value) {
         Stored stored;
-        const BYTE* place = nullptr;
+        const BYTE* destination = nullptr;
         if (std::uint64_t{getPosition()} + sizeof(Stored) <= recordEnd_)
-            place = output_->take(sizeof(Stored));
-        if (place) {
-            stored = masked(loadBig<Stored>(place));
+            destination = output_->take(sizeof(Stored));
+        if (destination) {
+            stored = masked(loadBig<Stored>(destination));
         } else {
             if (ErrorNumber error = readRaw(&stored, sizeof(stored))) return error;
             stored = bigEndian(stored);

@@ -55,9 +55,9 @@ ErrorNumber TslvStream::endRecord() {
     if (width < 4 && length >> (8 * width)) return width ? widenLength(record, length) : errors::notSupported;
     if (!width) return errors::none;
 
-    if (BYTE* place = output_->written(record.start - width, width)) {
+    if (BYTE* destination = output_->written(record.start - width, width)) {
         for (DWORD index = width, rest = length; index > 0; rest >>= 8)
-            place[--index] = masked(static_cast<BYTE>(rest));
+            destination[--index] = masked(static_cast<BYTE>(rest));
         return errors::none;
     }
     DWORD position;
@@ -71,9 +71,9 @@ ErrorNumber TslvStream::endRecord() {
 
 ErrorNumber TslvStream::widenLength(const Record& record, DWORD length) {
     std::vector<BYTE> body(length);
-    const auto readAt = [this](DWORD place, void* bytes, DWORD count) {
+    const auto readAt = [this](DWORD offset, void* bytes, DWORD count) {
         DWORD done = 0;
-        ErrorNumber error = seek(place, CZFileBase::Origin::begin, done);
+        ErrorNumber error = seek(offset, CZFileBase::Origin::begin, done);
         if (!error) error = output_->read(bytes, count, done);
         return error || done == count ? error : errors::notSupported;
     };
@@ -145,8 +145,8 @@ ErrorNumber TslvStream::writeRaw(const void* bytes, DWORD count) {
             storeLittle(target + index, masked(loadLittle<std::uint64_t>(source + index)));
         for (; index < part; ++index) target[index] = source[index] ^ mask_;
     };
-    if (BYTE* place = output_->place(count)) {
-        copyMasked(place, count);
+    if (BYTE* destination = output_->place(count)) {
+        copyMasked(destination, count);
         return errors::none;
     }
     while (count) {

@@ -27,8 +27,8 @@ struct Digits : DigitRun {
 
     // The number of digits before the decimal point.
     int point() const { return count + exponent; }
-    char16_t operator[](int place) const {
-        return place >= 0 && place < count ? static_cast<char16_t>(digits[place]) : u'0';
+    char16_t operator[](int digit) const {
+        return digit >= 0 && digit < count ? static_cast<char16_t>(digits[digit]) : u'0';
     }
 };
 
@@ -118,11 +118,11 @@ bool doubleToDigits(NumberText& text, double value, bool& negative, int decimals
     digits.round(digits.point() + decimals);
     digits.round(exactDigits);
     if (digits.point() <= 0) text.append(u'0');
-    for (int place = 0; place < digits.point(); ++place) text.append(digits[place]);
+    for (int digit = 0; digit < digits.point(); ++digit) text.append(digits[digit]);
     // Writes a value that is too small for the decimals as a plain zero.
     if (decimals == 0 || (value != 0 && digits.count == 0)) return true;
     text.append(u'.');
-    for (int place = digits.point(); place < digits.point() + decimals; ++place) text.append(digits[place]);
+    for (int digit = digits.point(); digit < digits.point() + decimals; ++digit) text.append(digits[digit]);
     return true;
 }
 
@@ -147,7 +147,7 @@ bool doubleToExponent(CString& text, double value, bool& negative, int decimals,
     NumberText result;
     result.append(digits[0]);
     if (decimals > 0) result.append(u'.');
-    for (int place = 1; place <= decimals; ++place) result.append(digits[place]);
+    for (int digit = 1; digit <= decimals; ++digit) result.append(digits[digit]);
     const int exponent = value == 0 ? 0 : digits.point() - 1;
     result.append(u'e');
     result.append(exponent < 0 ? u'-' : u'+');

@@ -145,11 +145,11 @@ ErrorNumber RDAdornmentType::buildHighlightingFormulas(
         const CString colour = colourToFormulaText(rule->backgroundColour, isDefault);
         if (!isDefault) texts[Highlighting::backColor] += clause + colour + u" else\n";
     }
-    for (std::size_t place = 0; place < Highlighting::count; ++place) {
-        if (texts[place].empty()) continue;
-        ConditionSlot& slot = highlighting_.formulas[place];
-        if (ErrorNumber error = createConditionFormulaFromText(manager, texts[place] + u"DefaultAttribute;",
-                                                               conditions[place], formattedField, slot)) {
+    for (std::size_t index = 0; index < Highlighting::count; ++index) {
+        if (texts[index].empty()) continue;
+        ConditionSlot& slot = highlighting_.formulas[index];
+        if (ErrorNumber error = createConditionFormulaFromText(manager, texts[index] + u"DefaultAttribute;",
+                                                               conditions[index], formattedField, slot)) {
             return error;
         }
         if (slot.isActive()) continue;

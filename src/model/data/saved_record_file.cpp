@@ -93,10 +93,10 @@ bool SavedRecordFile::hasSoundSizes(bool withFormulas) const {
                              DWORD{recordDataSize_} + gapSize + recordFormulaSize <= recordSize_);
 }
 
-ErrorNumber SavedRecordFile::findRun(DWORD record, DWORD last, DWORD& place, DWORD& length) const {
+ErrorNumber SavedRecordFile::findRun(DWORD record, DWORD last, DWORD& position, DWORD& length) const {
     SavedRecordPlace first;
     if (!recordOrder_->findPlace(record, first)) return errors::notSupported;
-    place = first.index();
+    position = first.index();
     length = 1;
     for (; record + length <= last; ++length) {
         SavedRecordPlace next;
@@ -108,15 +108,15 @@ ErrorNumber SavedRecordFile::findRun(DWORD record, DWORD last, DWORD& place, DWO
 
 ErrorNumber SavedRecordFile::fillWindow(bool useRecordOrder) {
     const DWORD recordsPerWindow = std::max<DWORD>(windowSize / recordSize_, 1);
-    DWORD place = currentRecord_;
+    DWORD position = currentRecord_;
     DWORD count = std::min(recordsPerWindow, recordCount - currentRecord_);
     if (useRecordOrder && recordOrder_) {
-        if (ErrorNumber error = findRun(currentRecord_, currentRecord_ + count - 1, place, count))
+        if (ErrorNumber error = findRun(currentRecord_, currentRecord_ + count - 1, position, count))
             return error;
     }
     windowCount_ = 0;
     window_.resize(std::size_t{count} * recordSize_);
-    const std::uint64_t offset = headerSize_ + std::uint64_t{place} * recordSize_;
+    const std::uint64_t offset = headerSize_ + std::uint64_t{position} * recordSize_;
     if (ErrorNumber error = readAt(recordFile_.get(), offset, window_)) return error;
     windowFirst_ = currentRecord_;
     windowCount_ = count;

@@ -102,7 +102,7 @@ private:
     ErrorNumber fillWindow(bool useRecordOrder);
     // Finds the index of a record in the file, and the number of records from there that can be read
     // together, because the file has them in the same order.
-    ErrorNumber findRun(DWORD record, DWORD last, DWORD& place, DWORD& length) const;
+    ErrorNumber findRun(DWORD record, DWORD last, DWORD& index, DWORD& length) const;
 
     WORD recordDataSize_;
     WORD headerSize_;

@@ -49,11 +49,11 @@ ErrorNumber RDGridObject::loadGridArchive(CArchive& archive, const CRuntimeClass
     for (const auto& cell : cells) places[cell.get()] = {nowhere, nowhere};
     if (places.contains(nullptr)) return setError(errors::invalidRecord);
     for (const GridAxis axis : gridAxes) {
-        WORD place = 0;
+        WORD index = 0;
         for (const auto& group : groups[axis]) {
             if (!group) return setError(errors::invalidRecord);
-            for (const RDGridCell* cell : group->cells_) places[cell][axis] = place;
-            place += group->takesCells();
+            for (const RDGridCell* cell : group->cells_) places[cell][axis] = index;
+            index += group->takesCells();
         }
     }
     std::vector<RDGridObjectDefinition::StoredCell> stored;

@@ -34,8 +34,9 @@ std::optional<WORD> RDGridCell::findObject(const RDReportObject& object) const {
 }
 
 POINT RDGridCell::getObjectOffset(const RDReportObject& object) const {
-    const POINT place = object.getPosition();
-    return {keptLength(GridLength{place.x} - position_.x), keptLength(GridLength{place.y} - position_.y)};
+    const POINT position = object.getPosition();
+    return {keptLength(GridLength{position.x} - position_.x),
+            keptLength(GridLength{position.y} - position_.y)};
 }
 
 ErrorNumber RDGridCell::addSummaryObject(RDGridObject& grid, RDFieldDefinition& field,

@@ -25,18 +25,18 @@ constexpr RecordKind sectionRecord{.tag = 190, .width = LengthWidth::one};
 constexpr RecordKind gridObjectRecord{.tag = 330, .width = LengthWidth::one};
 constexpr RecordKind gridHeadingRecord{.tag = 331, .width = LengthWidth::one};
 
-void placeFields(RecordFields& record, POINT& place) {
-    record.packedPair(place.x, place.y);
-    if (record.loading()) place = {boundedLength(place.x), boundedLength(place.y)};
+void placeFields(RecordFields& record, POINT& position) {
+    record.packedPair(position.x, position.y);
+    if (record.loading()) position = {boundedLength(position.x), boundedLength(position.y)};
 }
 
-ErrorNumber savePlace(TslvStream& stream, const RecordKind& kind, POINT place) {
-    return saveRecord(stream, kind, [&](RecordFields& record) { placeFields(record, place); });
+ErrorNumber savePlace(TslvStream& stream, const RecordKind& kind, POINT position) {
+    return saveRecord(stream, kind, [&](RecordFields& record) { placeFields(record, position); });
 }
 
-void readPlace(ArchiveFields& fields, POINT& place) {
-    fields.pair(place.x, place.y);
-    place = {boundedLength(place.x), boundedLength(place.y)};
+void readPlace(ArchiveFields& fields, POINT& position) {
+    fields.pair(position.x, position.y);
+    position = {boundedLength(position.x), boundedLength(position.y)};
 }
 
 RDSection* sectionOf(const RDReportObject* object) {
@@ -54,11 +54,11 @@ ErrorNumber RDContainerRef::read(TslvStream& stream, std::unique_ptr<RDContainer
     WORD tag = 0;
     if (ErrorNumber error = stream.peekNextTag(tag)) return error;
     const auto load = [&](const RecordKind& kind, std::unique_ptr<RDContainerRef> made) {
-        POINT place{};
+        POINT position{};
         const ErrorNumber error =
-            loadRecord(stream, kind, [&](RecordFields& record) { placeFields(record, place); });
+            loadRecord(stream, kind, [&](RecordFields& record) { placeFields(record, position); });
         if (error) return error;
-        made->setPosition(place);
+        made->setPosition(position);
         reference = std::move(made);
         return errors::none;
     };

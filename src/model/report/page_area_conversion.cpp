@@ -15,8 +15,9 @@ ErrorNumber moveContent(RDReportDefinition& report, RDSection& from, RDSection& 
     // Begins with the first object, so that all are drawn in the same order as before.
     while (!from.objects().empty()) {
         RDReportObject& object = *from.objects().front();
-        const POINT place = object.getPosition();
-        if (ErrorNumber error = report.placeObjectAt(object, to, place.x, place.y, ObjectPosition::none, 1)) {
+        const POINT position = object.getPosition();
+        if (ErrorNumber error =
+                report.placeObjectAt(object, to, position.x, position.y, ObjectPosition::none, 1)) {
             return error;
         }
         // Fails if the object wasn't moved, because the loop would otherwise never end.

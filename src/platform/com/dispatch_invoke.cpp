@@ -34,12 +34,12 @@ public:
         for (ULONG i = 0; i < positional; ++i) places[i] = &given_.arguments[given_.count - 1 - i];
         for (ULONG i = 0; i < given_.namedCount; ++i) {
             const DISPID id = given_.named[i];
-            const std::size_t place = id == DISPID_PROPERTYPUT ? wanted - 1 : static_cast<std::size_t>(id);
-            if (place >= wanted || places[place]) {
+            const std::size_t position = id == DISPID_PROPERTYPUT ? wanted - 1 : static_cast<std::size_t>(id);
+            if (position >= wanted || places[position]) {
                 reportArgument(&given_.arguments[i], argumentError);
                 return DISP_E_PARAMNOTFOUND;
             }
-            places[place] = &given_.arguments[i];
+            places[position] = &given_.arguments[i];
         }
         for (std::size_t i = 0; i < wanted; ++i) {
             const HRESULT result = bindOne(i, places[i]);

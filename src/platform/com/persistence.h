@@ -58,7 +58,7 @@ public:
     virtual HRESULT InitFromData(IUnknown* data, BOOL creation, DWORD reserved) = 0;
     virtual HRESULT GetClipboardData(DWORD reserved, IUnknown** out) = 0;
     virtual HRESULT DoVerb(LONG verb, void* message, IUnknown* site, LONG index, DWORD window,
-                           const RECT* place) = 0;
+                           const RECT* rect) = 0;
     virtual HRESULT EnumVerbs(IUnknown** out) = 0;
     virtual HRESULT Update() = 0;
     virtual HRESULT IsUpToDate() = 0;

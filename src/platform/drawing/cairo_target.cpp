@@ -166,8 +166,8 @@ void CairoTarget::drawGlyphs(const ScaledFont& font, PathPoint start, const Glyp
     placed.reserve(run.glyphs.size());
     double x = 0;
     for (const PlacedGlyph& glyph : run.glyphs) {
-        const PathPoint place = line.apply({x + glyph.dx, -static_cast<double>(glyph.dy)});
-        placed.push_back({glyph.glyph & 0xFFFFFF, place.x, place.y});
+        const PathPoint point = line.apply({x + glyph.dx, -static_cast<double>(glyph.dy)});
+        placed.push_back({glyph.glyph & 0xFFFFFF, point.x, point.y});
         x += glyph.advance;
     }
 

@@ -53,13 +53,13 @@ private:
                 break;
 
             case createPen: {
-                const DWORD place = r.next<DWORD>();
-                keep(place, readPen(r));
+                const DWORD offset = r.next<DWORD>();
+                keep(offset, readPen(r));
                 break;
             }
             case createBrush: {
-                const DWORD place = r.next<DWORD>();
-                keep(place, readBrush(r));
+                const DWORD offset = r.next<DWORD>();
+                keep(offset, readBrush(r));
                 break;
             }
             case createExtendedPen:
@@ -235,11 +235,11 @@ private:
     }
 
     void createNamedFont(CommandReader& r) {
-        const DWORD place = r.next<DWORD>();
+        const DWORD offset = r.next<DWORD>();
         LOGFONTW font = readFont(r);
         for (char16_t& unit : font.lfFaceName) unit = r.next<WORD>();
         font.lfFaceName[LOGFONTW::faceSize - 1] = 0;
-        keep(place, DeviceFont::create(font));
+        keep(offset, DeviceFont::create(font));
     }
 
     void readClipRegion(CommandReader& r) {

@@ -101,8 +101,8 @@ SIZE pngResolution(std::span<const BYTE> png) {
     constexpr BYTE metres = 1;
     const std::span<const BYTE> part = partOfPng(png, physicalSize);
     if (part.size() != 9 || part[8] != metres) return {};
-    const auto value = [&](std::size_t place) {
-        const DWORD dots = loadBig<DWORD>(&part[place]);
+    const auto value = [&](std::size_t offset) {
+        const DWORD dots = loadBig<DWORD>(&part[offset]);
         return dots < 10'000'000 ? static_cast<LONG>(dots) : 0;
     };
     return {value(0), value(4)};

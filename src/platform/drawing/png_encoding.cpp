@@ -43,13 +43,13 @@ private:
         BYTE number = 0;
     };
 
-    // Returns the colour's place in the hash table, or the free place where it belongs.
+    // Returns the colour's index in the hash table, or that of the free entry where it belongs.
     std::size_t placeOf(DWORD pixel) const {
         const DWORD colour = pixel | isTaken;
-        std::size_t place = (colour * 0x9E3779B1u) >> 22;
-        while (places_[place].colour != colour && places_[place].colour != 0)
-            place = (place + 1) % places_.size();
-        return place;
+        std::size_t index = (colour * 0x9E3779B1u) >> 22;
+        while (places_[index].colour != colour && places_[index].colour != 0)
+            index = (index + 1) % places_.size();
+        return index;
     }
 
     bool add(DWORD pixel) {

@@ -101,16 +101,16 @@ FcConfig* configurationWithoutRules() {
     };
     constexpr std::string_view include = "<include ignore_missing=\"yes\">conf.d</include>";
     std::string text = textOf(fileOf(nullptr));
-    const std::size_t place = text.find(include);
+    const std::size_t index = text.find(include);
     std::error_code failure;
     std::vector<std::filesystem::path> files;
     for (const auto& file : std::filesystem::directory_iterator(fileOf("conf.d"), failure)) {
         if (file.path().extension() == ".conf") files.push_back(file.path());
     }
     std::ranges::sort(files);
-    bool isRead = place != std::string::npos && !failure;
+    bool isRead = index != std::string::npos && !failure;
     if (isRead) {
-        text.erase(place, include.size());
+        text.erase(index, include.size());
         isRead =
             FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(text.c_str()), FcTrue);
     }

@@ -105,9 +105,9 @@ std::size_t Value::elementCount() const {
     return static_cast<std::size_t>(arrayIn(value_).elementCount());
 }
 
-Value Value::element(std::size_t place) const {
+Value Value::element(std::size_t index) const {
     const SAFEARRAY& array = arrayIn(value_);
-    const void* const element = static_cast<const char*>(array.data) + place * array.elementSize;
+    const void* const element = static_cast<const char*>(array.data) + index * array.elementSize;
     if (array.type == VT_VARIANT) return *static_cast<const VARIANT*>(element);
     VARIANT shared{};
     // Copies a decimal to the variant's start, because it fills the whole variant. Values of all other types

@@ -123,8 +123,8 @@ public:
             return Wanted(typename Wanted::duration(ticks / Period::num - (ticks % Period::num < 0)));
         } else if constexpr (calling::List<Wanted>) {
             Wanted list;
-            for (std::size_t place = 0, count = elementCount(); place < count; ++place)
-                list.push_back(element(place).template as<typename Wanted::value_type>());
+            for (std::size_t index = 0, count = elementCount(); index < count; ++index)
+                list.push_back(element(index).template as<typename Wanted::value_type>());
             return list;
         } else {
             return object().as<Wanted>();
@@ -159,7 +159,7 @@ private:
     std::int64_t seconds() const;
     Object object() const;
     std::size_t elementCount() const;
-    Value element(std::size_t place) const;
+    Value element(std::size_t index) const;
 
     Variant value_;
 };

@@ -72,7 +72,7 @@ private:
         return number;
     }
 
-    bool isDigitAt(std::size_t place) const { return place < text_.size() && isAsciiDigit(text_[place]); }
+    bool isDigitAt(std::size_t index) const { return index < text_.size() && isAsciiDigit(text_[index]); }
 
     bool takeNumber() {
         const Number number = readDigits();
@@ -142,9 +142,9 @@ private:
         return word && (word->kind == WordKind::morning || word->kind == WordKind::afternoon);
     }
 
-    // Returns the longest known word at `place`, or null.
-    const DateTexts::Word* findWord(std::size_t place) const {
-        const TextView rest = text_.substr(std::min(place, text_.size()));
+    // Returns the longest known word at `index`, or null.
+    const DateTexts::Word* findWord(std::size_t index) const {
+        const TextView rest = text_.substr(std::min(index, text_.size()));
         const DateTexts::Word* best = nullptr;
         for (const DateTexts::Word& word : texts_.words_) {
             const TextView wanted = word.text;

@@ -22,13 +22,14 @@ CString NumberTexts::plainText(const DigitRun& number) const {
     if (!number.count) return u"0";
     // How many of the digits stand before the decimal point.
     const int whole = number.count + number.exponent;
-    const auto digit = [&](int place) {
-        return place >= 0 && place < number.count ? static_cast<char16_t>(number.digits[place]) : u'0';
+    const auto digit = [&](int position) {
+        return position >= 0 && position < number.count ? static_cast<char16_t>(number.digits[position])
+                                                        : u'0';
     };
     CString text(number.negative ? u"-" : u"");
-    for (int place = std::min(whole - 1, 0); place < whole; ++place) text += digit(place);
+    for (int position = std::min(whole - 1, 0); position < whole; ++position) text += digit(position);
     if (whole < number.count) text += decimalPoint_;
-    for (int place = whole; place < number.count; ++place) text += digit(place);
+    for (int position = whole; position < number.count; ++position) text += digit(position);
     return text;
 }
 

@@ -148,9 +148,9 @@ bool File::finish(Reference catalogue, Reference information) {
     if (failed_ || table > lastPlace) return false;
     assert(places_.size() == objectCount_ && std::ranges::count(places_, 0U) == 0);
     unwritten_ << "xref\n0 " << places_.size() + 1 << "\n0000000000 65535 f \n";
-    for (const std::uint64_t place : places_) {
+    for (const std::uint64_t offset : places_) {
         char line[32];
-        std::snprintf(line, sizeof line, "%010" PRIu64 " 00000 n \n", place);
+        std::snprintf(line, sizeof line, "%010" PRIu64 " 00000 n \n", offset);
         unwritten_ << line;
         if (unwritten_.size() >= bytesInWrite) flush();
     }

@@ -114,9 +114,9 @@ void learnParts(const Fonts::Font& font, std::span<const PlacedGlyph> piece, Tex
     if (!rightToLeft) {
         // Splits the vowel "am" of Thai and Lao into its mark and its letter, as the shaper does.
         for (const char16_t am : {u'\u0E33', u'\u0EB3'}) {
-            const std::size_t place = letters.find(am);
-            if (place != letters.npos)
-                letters.replace(place, 1, {static_cast<char16_t>(am + 0x1A), static_cast<char16_t>(am - 1)});
+            const std::size_t index = letters.find(am);
+            if (index != letters.npos)
+                letters.replace(index, 1, {static_cast<char16_t>(am + 0x1A), static_cast<char16_t>(am - 1)});
         }
         // Gives each glyph its own character. Glyphs of special forms, such as the raised marks of Thai, get
         // the remaining characters in their order.

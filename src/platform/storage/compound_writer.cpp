@@ -227,8 +227,8 @@ HRESULT CompoundWriter::writeHeader(const Extents& table, const Extents& master)
     std::vector<DWORD> lists(master.length() / sizeof(DWORD), freeSector);
     const std::size_t perList = sectorSize / sizeof(DWORD) - 1;
     for (std::size_t index = inHeader; index < tableSectors.size(); ++index) {
-        const std::size_t place = index - inHeader;
-        lists[place + place / perList] = tableSectors[index];
+        const std::size_t entry = index - inHeader;
+        lists[entry + entry / perList] = tableSectors[index];
     }
     for (std::size_t list = 0; list < masterSectors.size(); ++list) {
         lists[list * (perList + 1) + perList] =

@@ -43,11 +43,12 @@ HRESULT StreamContent::read(std::uint64_t offset, void* buffer, ULONG count, ULO
     // Fails if an earlier call has found that the chain is damaged.
     if (extents_.length() < size_) return STG_E_DAMAGED;
     auto* next = static_cast<BYTE*>(buffer);
-    const HRESULT result = extents_.forRange(offset, count, [&](std::uint64_t place, std::uint64_t length) {
-        const HRESULT part = readExactly(*file_, place, next, length);
-        next += length;
-        return part;
-    });
+    const HRESULT result =
+        extents_.forRange(offset, count, [&](std::uint64_t partStart, std::uint64_t length) {
+            const HRESULT part = readExactly(*file_, partStart, next, length);
+            next += length;
+            return part;
+        });
     if (succeeded(result)) *done = count;
     return result;
 }
@@ -102,8 +103,8 @@ HRESULT StreamContent::reserve(std::uint64_t size) {
 
 HRESULT StreamContent::writeThrough(std::uint64_t offset, const void* buffer, std::uint64_t count) {
     const auto* next = static_cast<const BYTE*>(buffer);
-    return extents_.forRange(offset, count, [&](std::uint64_t place, std::uint64_t length) {
-        const HRESULT result = writeExactly(*file_, place, next, length);
+    return extents_.forRange(offset, count, [&](std::uint64_t partStart, std::uint64_t length) {
+        const HRESULT result = writeExactly(*file_, partStart, next, length);
         next += length;
         return result;
     });
@@ -113,19 +114,19 @@ HRESULT StreamContent::fillWithZeros(std::uint64_t start, std::uint64_t end) {
     static constexpr BYTE zeros[16384] = {};
     std::uint64_t fileSize = 0;
     if (const HRESULT result = file_->GetSize(&fileSize); failed(result)) return result;
-    return extents_.forRange(start, end - start, [&](std::uint64_t place, std::uint64_t length) {
+    return extents_.forRange(start, end - start, [&](std::uint64_t partStart, std::uint64_t length) {
         // Extends the file instead of writing zeros after its end, because a file that grows is filled with
         // zeros.
-        if (const std::uint64_t partEnd = place + length; partEnd > fileSize) {
+        if (const std::uint64_t partEnd = partStart + length; partEnd > fileSize) {
             if (const HRESULT result = file_->SetSize(partEnd); failed(result)) return result;
-            length = fileSize > place ? fileSize - place : 0;
+            length = fileSize > partStart ? fileSize - partStart : 0;
             fileSize = partEnd;
         }
         while (length > 0) {
             const std::uint64_t part = std::min<std::uint64_t>(length, sizeof zeros);
-            if (const HRESULT result = writeExactly(*file_, place, zeros, part); failed(result))
+            if (const HRESULT result = writeExactly(*file_, partStart, zeros, part); failed(result))
                 return result;
-            place += part;
+            partStart += part;
             length -= part;
         }
         return S_OK;
@@ -190,13 +191,13 @@ HRESULT StreamContent::copyTo(Workspace& workspace, Extents& extents) {
     if (file_ && extents_.length() < size_) return STG_E_DAMAGED;
     if (const HRESULT result = workspace.grow(extents, size_); failed(result)) return result;
     std::uint64_t position = 0;
-    return extents.forRange(0, size_, [&](std::uint64_t place, std::uint64_t length) {
+    return extents.forRange(0, size_, [&](std::uint64_t partStart, std::uint64_t length) {
         const std::uint64_t start = position;
         position += length;
-        if (!file_) return writeExactly(workspace.bytes(), place, bytes_.data() + start, length);
+        if (!file_) return writeExactly(workspace.bytes(), partStart, bytes_.data() + start, length);
         return extents_.forRange(start, length, [&](std::uint64_t from, std::uint64_t part) {
-            const HRESULT result = copyBytes(*file_, from, workspace.bytes(), place, part);
-            place += part;
+            const HRESULT result = copyBytes(*file_, from, workspace.bytes(), partStart, part);
+            partStart += part;
             return result;
         });
     });

@@ -20,8 +20,8 @@ bool isSafeLink(TextView address) {
 }
 
 bool hasHost(TextView address) {
-    const std::size_t place = std::min(address.find_first_of(u"/?#"), address.size());
-    return address.substr(place).starts_with(u"//") && (place == 0 || address[place - 1] == u':');
+    const std::size_t index = std::min(address.find_first_of(u"/?#"), address.size());
+    return address.substr(index).starts_with(u"//") && (index == 0 || address[index - 1] == u':');
 }
 
 std::string plainAddress(TextView address) {

@@ -245,9 +245,9 @@ wire::WindowUpdate Dialog::takeChanges() {
         if (!control->isChanged_ && !(pane && pane->isChanged_)) continue;
         wire::ControlState& state = changes.controls.emplace_back();
         control->describe(state);
-        const RECT& place = control->place();
+        const RECT& rect = control->place();
         const POINT origin = pane ? POINT{pane->place().left, pane->place().top} : POINT();
-        state.place = rectAt(origin.x + place.left, origin.y + place.top, place.width(), place.height());
+        state.place = rectAt(origin.x + rect.left, origin.y + rect.top, rect.width(), rect.height());
         state.visible = control->isVisible() && control->parent_->isVisible();
         state.enabled = control->isEnabled();
     }

@@ -30,7 +30,7 @@ public:
     virtual void setText(TextView text);
     // In pixels, from the top left corner of the parent.
     const RECT& place() const noexcept { return place_; }
-    void move(const RECT& place) { change(place_, place); }
+    void move(const RECT& rect) { change(place_, rect); }
     bool isVisible() const noexcept { return isVisible_; }
     void show(bool visible) { change(isVisible_, visible); }
     bool isEnabled() const noexcept { return isEnabled_; }

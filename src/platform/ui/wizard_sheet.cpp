@@ -53,8 +53,8 @@ void WizardSheet::onOK() {
 }
 
 void WizardSheet::turnPage(std::ptrdiff_t by) {
-    const std::ptrdiff_t place = std::ranges::find(pages_, active_) - pages_.begin() + by;
-    if (place >= 0 && place < std::ssize(pages_)) activate(pages_[static_cast<std::size_t>(place)]);
+    const std::ptrdiff_t index = std::ranges::find(pages_, active_) - pages_.begin() + by;
+    if (index >= 0 && index < std::ssize(pages_)) activate(pages_[static_cast<std::size_t>(index)]);
 }
 
 void WizardSheet::activate(WizardPage* page) {

@@ -155,13 +155,13 @@ ErrorNumber RecordCursor::isSameAsShown(const RDFieldDefinition& field, const RD
     return error;
 }
 
-bool RecordCursor::noteAmount(const void* place) {
-    const auto known = std::ranges::find(amounts_, place, &ShownAmount::place);
+bool RecordCursor::noteAmount(const void* origin) {
+    const auto known = std::ranges::find(amounts_, origin, &ShownAmount::place);
     // Returns true again for the first amount, because its section may be laid out several times for the same
     // record and copy.
     if (known != amounts_.end())
         return known->recordCounter == recordCounter_ && known->copy == pageFlags.copy;
-    amounts_.push_back({place, recordCounter_, pageFlags.copy});
+    amounts_.push_back({origin, recordCounter_, pageFlags.copy});
     return true;
 }
 

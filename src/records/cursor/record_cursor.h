@@ -120,10 +120,10 @@ public:
     }
     bool hasShown(const RDSection* section) const noexcept;
     ErrorNumber isSameAsShown(const RDFieldDefinition& field, const RDSection* section, bool& same);
-    // Called when the object or text element at `place` shows an amount of money for the current record.
+    // Called when the object or text element at `origin` shows an amount of money for the current record.
     // Returns whether this is its first one since `forgetShown`, because only the first may have a currency
     // symbol.
-    bool noteAmount(const void* place);
+    bool noteAmount(const void* origin);
 
     // --- Formulas that are evaluated while printing, and their variables, which belong to the data source.
     // Evaluates the section's formulas in their order, and stores their results with the current record.

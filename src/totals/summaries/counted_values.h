@@ -85,19 +85,19 @@ public:
         return entry->key;
     }
 
-    // Returns the most frequent value if `place` is 1, the second most frequent if it is 2, and so on. Of
+    // Returns the most frequent value if `ordinal` is 1, the second most frequent if it is 2, and so on. Of
     // equally frequent values, the smaller comes first. Returns null if there are fewer values.
-    const Key* atFrequencyRank(WORD place) const {
-        if (place == 0 || place > distinctCount_) return nullptr;
+    const Key* atFrequencyRank(WORD ordinal) const {
+        if (ordinal == 0 || ordinal > distinctCount_) return nullptr;
         std::vector<const Entry*> ranking;
         const auto isTooRare = [&](DWORD count) {
-            return ranking.size() == place && count <= ranking.back()->count;
+            return ranking.size() == ordinal && count <= ranking.back()->count;
         };
         for (const Run& run : runs_) {
             if (isTooRare(run.highestCount)) continue;
             for (const Entry& entry : run.entries) {
                 if (isTooRare(entry.count)) continue;
-                if (ranking.size() == place) ranking.pop_back();
+                if (ranking.size() == ordinal) ranking.pop_back();
                 ranking.insert(std::ranges::upper_bound(ranking, entry.count, std::greater(), &Entry::count),
                                &entry);
             }

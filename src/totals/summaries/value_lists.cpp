@@ -135,9 +135,9 @@ const void* resultOf(const CountedValues<Order>& values, const DSSummaryInfo& in
             return key ? values.order().valueOf(*key, scratch) : nullptr;
         }
         default: {
-            const DWORD place = std::max<DWORD>(info.option(), 1);
-            if (place > values.totalCount()) return nullptr;
-            const DWORD rank = info.operation() == nthLargest ? values.totalCount() - place : place - 1;
+            const DWORD index = std::max<DWORD>(info.option(), 1);
+            if (index > values.totalCount()) return nullptr;
+            const DWORD rank = info.operation() == nthLargest ? values.totalCount() - index : index - 1;
             return values.order().valueOf(values.atRank(rank), scratch);
         }
     }

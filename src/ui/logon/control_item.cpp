@@ -69,9 +69,9 @@ std::shared_ptr<DbLogonControlItem> DbLogonControlItem::create(const Site& site,
     const std::shared_ptr<DbLogonControlItem> item(
         new DbLogonControlItem(site.sheet, descriptor, shape->kind, std::move(notice)));
     const auto add = [&](ControlKind kind, DWORD id, TextView text, const RECT& at) {
-        const RECT place{at.left, site.top + at.top, at.right, site.top + at.bottom};
+        const RECT rect{at.left, site.top + at.top, at.right, site.top + at.bottom};
         return item->controls_.emplace_back(
-            &site.sheet.add(makeLogonControl(kind), id, text, place, &site.page));
+            &site.sheet.add(makeLogonControl(kind), id, text, rect, &site.page));
     };
     if (shape->hasLabel) add(ControlKind::label, dialogId::none, label, {7, 3, 107, 20});
     const bool isButton = shape->control == ControlKind::button;

@@ -102,12 +102,12 @@ PromptSlot::Setup PromptedParameter::slotSetup(const PromptValueRules& rules) co
 
 std::vector<LONG> PromptedParameter::trueMembers() const {
     std::vector<LONG> chosen;
-    for (std::size_t place = 0; place < members_.size(); ++place) {
-        const auto& defaults = members_[place]->getParameterField()->defaultValues();
-        const void* value = hasAnswer(*members_[place]) || defaults.empty()
-                                ? members_[place]->getValueDataAt(0)
+    for (std::size_t index = 0; index < members_.size(); ++index) {
+        const auto& defaults = members_[index]->getParameterField()->defaultValues();
+        const void* value = hasAnswer(*members_[index]) || defaults.empty()
+                                ? members_[index]->getValueDataAt(0)
                                 : defaults.front().value.get();
-        if (value && readStored<WORD>(value) != 0) chosen.push_back(static_cast<LONG>(place));
+        if (value && readStored<WORD>(value) != 0) chosen.push_back(static_cast<LONG>(index));
     }
     return chosen;
 }
@@ -115,9 +115,9 @@ std::vector<LONG> PromptedParameter::trueMembers() const {
 void PromptedParameter::setTrueMembers(std::vector<LONG> chosen) const {
     std::erase(chosen, ItemBox::none);
     if (options().exclusiveGroup && chosen.empty()) chosen.push_back(0);
-    for (std::size_t place = 0; place < members_.size(); ++place) {
-        const WORD value = std::ranges::count(chosen, static_cast<LONG>(place)) > 0;
-        members_[place]->setSingleValue(&value);
+    for (std::size_t index = 0; index < members_.size(); ++index) {
+        const WORD value = std::ranges::count(chosen, static_cast<LONG>(index)) > 0;
+        members_[index]->setSingleValue(&value);
     }
 }
 

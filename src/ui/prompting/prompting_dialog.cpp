@@ -139,9 +139,9 @@ void PromptingDialog::showTexts() {
     endHeader_.setText(tab < 0 ? CString() : header.mid(header.findLast(u'\t') + 1));
     const LONG secondColumn = valueList_.place().width() * 6 / 10;
     valueList_.setSecondColumnAt(parameter.takesRanges() ? secondColumn : 0);
-    RECT place = startHeader.place();
-    place.left += secondColumn;
-    endHeader_.move(place);
+    RECT rect = startHeader.place();
+    rect.left += secondColumn;
+    endHeader_.move(rect);
 }
 
 void PromptingDialog::loadAnswer() {
