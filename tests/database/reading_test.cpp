@@ -629,7 +629,7 @@ TEST_F(DatabaseTest, LongTextsAreKeptOutsideTheRecord) {
         "');");
     add(u"t");
     struct Sink : LongTextSink {
-        ErrorNumber takeLongText(const BoundField&, TextView text) override {
+        ErrorNumber receiveLongText(const BoundField&, TextView text) override {
             taken.emplace_back(text);
             return errors::none;
         }

@@ -229,7 +229,7 @@ TEST_F(Document, NumbersItsDataStreams) {
         return document->openBinaryData(number, newStream, prefix) != nullptr;
     };
     EXPECT_TRUE(create(7));
-    EXPECT_EQ(document->takeBinaryDataNumber(), 8u);
+    EXPECT_EQ(document->nextBinaryDataNumber(), 8u);
     EXPECT_FALSE(readElement(*document->rootStorage(), u"Binary Data 7l").data());
     CountedPtr<IStream> stream;
     EXPECT_EQ(document->rootStorage()->OpenStream(u"Binary Data 7l", stgm::read | stgm::shareExclusive,
@@ -245,13 +245,13 @@ TEST_F(Document, NumbersItsDataStreams) {
     // After the highest number, numbering starts again at 1 and skips streams that still exist.
     EXPECT_TRUE(create(99999));
     EXPECT_TRUE(create(1));
-    EXPECT_EQ(document->takeBinaryDataNumber(), 2u);
+    EXPECT_EQ(document->nextBinaryDataNumber(), 2u);
     EXPECT_TRUE(create(500));
-    EXPECT_EQ(document->takeBinaryDataNumber(), 3u);
+    EXPECT_EQ(document->nextBinaryDataNumber(), 3u);
 
     const CountedPtr<NoteDocument> damaged = newNote(u"");
     EXPECT_TRUE(damaged->openBinaryData(0xFFFFFFFF, newStream));
-    EXPECT_EQ(damaged->takeBinaryDataNumber(), 1u);
+    EXPECT_EQ(damaged->nextBinaryDataNumber(), 1u);
     EXPECT_EQ(damaged->createSubdocument()->subdocumentNumber(), 1u);
     damaged->createSubdocumentObject(0xFFFFFFFF);
     EXPECT_EQ(damaged->createSubdocument()->subdocumentNumber(), 2u);

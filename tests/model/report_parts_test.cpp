@@ -26,7 +26,7 @@ using testing::ElementsAre;
 class PrintedReport : public MemoryReport {
 public:
     explicit PrintedReport(PrintedReport* main = nullptr) : MemoryReport(main), main_(main) {
-        page.takePrinter(createUnPrinter(nullptr));
+        page.setInitialPrinter(createUnPrinter(nullptr));
     }
     FontCache* getFontCache() const override { return main_ ? main_->getFontCache() : page.ownFonts(); }
 

@@ -616,7 +616,7 @@ TEST(Subreports, AreFoundByValuesThatTheyTookLater) {
     DSDataSourceBase* source = nullptr;
     ASSERT_EQ(manager.findDataSourceForParameters(run, source), errors::none);
     run.valueOf(city).setSingleValue(u"City A");
-    source->takeMissingValues(run);
+    source->copyMissingValues(run);
     EXPECT_EQ(manager.findDataSource(run), source);
     // Deleting the formula deletes the link, too, but the source must still be found.
     sales.fields().deleteField(key);

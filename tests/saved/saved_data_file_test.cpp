@@ -220,7 +220,7 @@ TEST_P(OlderStreams, AreReadOnFirstUseWithTheirKeyAndSavedInThePresentForm) {
     CZBatchStreamCodec codec(nullptr, 0);
     for (const SavedStream stream : {databaseStream, memoStream, formulaStream, indexStream}) {
         if (isImploded) {
-            const DWORD number = directory.locators[stream].storageNumber = document->takeBinaryDataNumber();
+            const DWORD number = directory.locators[stream].storageNumber = document->nextBinaryDataNumber();
             CZMemoryFile plain;
             plain.attach(bytes[stream], 0);
             const auto file = document->openBinaryData(number, stgm::create | ownReadWrite,

@@ -49,7 +49,7 @@ public:
 
     void saveToStorage(DWORD flags) override {
         if (!data.empty()) {
-            if (!dataNumber_) dataNumber_ = takeBinaryDataNumber();
+            if (!dataNumber_) dataNumber_ = nextBinaryDataNumber();
             const auto saved = openBinaryData(dataNumber_, newStream);
             if (!saved) throwErrorCode(errors::fileFailed);
             check(saved->write(data.data(), static_cast<std::uint32_t>(data.size())));

@@ -23,7 +23,7 @@ struct PrinterNames {
     CString port;
 };
 
-void takePrinter(const RDReportDefinition& report, std::unique_ptr<Printer> printer) {
+void setInitialPrinter(const RDReportDefinition& report, std::unique_ptr<Printer> printer) {
     RDReportDefinition& main = existing(report.document()->rootReport().reportDefinition());
     main.page().setPrinter(std::move(printer), true, true);
 }
@@ -31,7 +31,7 @@ void takePrinter(const RDReportDefinition& report, std::unique_ptr<Printer> prin
 void applyPrinter(const RDReportDefinition& report, std::unique_ptr<Printer> printer) {
     require(printer && printer->hasDC(), invalidPrinter,
             u"No queue of CUPS has that name, its server can't be reached, or libcups2 isn't installed.");
-    takePrinter(report, std::move(printer));
+    setInitialPrinter(report, std::move(printer));
 }
 
 // Replaces the report's Printer by one with changed settings, because those of an existing Printer are fixed.
@@ -74,7 +74,7 @@ LONG ReportPaperMembers::PrinterSetupEx(RDReportDefinition& report, LONG window)
     require(owner == 0 || isHostWindow(owner), invalidParentWindow);
     std::unique_ptr<Printer> chosen = runPrinterSetupDialog(owner, report.page().printer());
     if (!chosen) return 1;
-    takePrinter(report, std::move(chosen));
+    setInitialPrinter(report, std::move(chosen));
     return 0;
 }
 

@@ -268,7 +268,7 @@ ErrorNumber RDChartStyle::load(TslvStream& stream) {
 
 DWORD RDChartStyle::storeGraph(const TslvStream& records) {
     RDReportDocument& file = *document();
-    const DWORD number = file.takeBinaryDataNumber();
+    const DWORD number = file.nextBinaryDataNumber();
     if (sequenceNumber_ != 0) DSChartInterface::destroyStoredGraph(file, sequenceNumber_);
     bool isStored = false;
     if (DSChartInterface* adapter = adapterOnOwnGraph()) {

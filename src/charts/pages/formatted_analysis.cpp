@@ -26,7 +26,7 @@ ErrorNumber PFFormattedAnalysisObject::format(const FormatArguments& arguments) 
     RecordCursor& cursor = arguments.cursor;
     RDAnalysisObject& object = analysisObject();
     if (ErrorNumber error = evaluateFormats(cursor, {})) return error;
-    takeDesignedBounds(arguments);
+    setDesignedBounds(arguments);
     wholeHeight_ = object.getHeight();
     if (!isVisible() || !object.getSection() || !cursor.dataSource()) return errors::none;
     if (arguments.isWithoutPage) return errors::none;

@@ -68,7 +68,7 @@ public:
     // Copies the user and the passwords of `other`. Also copies settings that a host has made there but not
     // here or, if `former` is given as an earlier state of `other`, the location of the database and all
     // settings that have changed since then.
-    void takeLogonOf(const QEObjectRef& other, const QEObjectRef* former = nullptr) const;
+    void copyLogonOf(const QEObjectRef& other, const QEObjectRef* former = nullptr) const;
     // Sets the values that aren't empty. With `writeEmptyPassword`, an empty password deletes the current
     // one.
     void writeLogOnInfo(const LogOnInfo& info, bool writeEmptyPassword = false);

@@ -68,7 +68,7 @@ CString QEObjectRef::getOrigin() const {
 }
 
 // Also copies settings that a host has made, because the rows that a user gets may depend on them.
-void QEObjectRef::takeLogonOf(const QEObjectRef& other, const QEObjectRef* former) const {
+void QEObjectRef::copyLogonOf(const QEObjectRef& other, const QEObjectRef* former) const {
     std::vector<QEPropertyPtr>& own = getProperties()->items;
     const std::vector<QEPropertyPtr>& others = other.getProperties()->items;
     const auto isSetIn = [](const QEObjectRef& connection, TextView name) {

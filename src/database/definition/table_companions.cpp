@@ -208,7 +208,7 @@ ConnectionChange::Moves DBDatabaseDefinition::follow(const ConnectionChange::Mov
             QEObjectRef now;
             if (present.copy(now)) return own;
             now.setDllName(move.to.getDllName());
-            now.takeLogonOf(move.to, &move.from);
+            now.copyLogonOf(move.to, &move.from);
             table->table()->connection = now.connection();
             own.emplace_back(*table, present);
             table->hasFollowed |= !own.back().hasSamePlace;

@@ -143,7 +143,7 @@ void DBDatabaseDefinition::lendLogonTo(const QEObjectRef& connection) const {
             const QEObjectRef own = table->getConnection();
             if (own.connection()->namesReader() &&
                 own.connection()->hasSameDatabase(*connection.connection()))
-                return connection.takeLogonOf(own);
+                return connection.copyLogonOf(own);
         }
     }
 }

@@ -44,24 +44,24 @@ ChunkList::ChunkList(std::span<const BYTE> bytes) {
     }
 }
 
-const LegacyChunk& ChunkList::takeAny() {
+const LegacyChunk& ChunkList::next() {
     if (position >= chunks_.size()) throw MissingChunk();
     return chunks_[position++];
 }
 
-const LegacyChunk& ChunkList::take(WORD tag) {
+const LegacyChunk& ChunkList::expect(WORD tag) {
     if (nextTag() != tag) throw MissingChunk();
-    return takeAny();
+    return next();
 }
 
 CString ChunkList::optionalText(WORD tag) {
-    const LegacyChunk* chunk = takeIf(tag);
+    const LegacyChunk* chunk = nextIf(tag);
     return chunk ? chunk->text() : CString();
 }
 
 const LegacyChunk& ChunkList::seek(WORD tag, std::size_t leastSize) {
     for (;;) {
-        if (const LegacyChunk& chunk = takeAny(); chunk.tag == tag && chunk.bytes.size() >= leastSize)
+        if (const LegacyChunk& chunk = next(); chunk.tag == tag && chunk.bytes.size() >= leastSize)
             return chunk;
     }
 }

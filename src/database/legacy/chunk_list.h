@@ -34,11 +34,11 @@ public:
 
     // Returns 0 at the end.
     WORD nextTag() const noexcept { return position < chunks_.size() ? chunks_[position].tag : 0; }
-    // Return the next chunk. If it doesn't have the given tag, `take` throws `MissingChunk`, and `takeIf`
+    // Return the next chunk. If it doesn't have the given tag, `expect` throws `MissingChunk`, and `nextIf`
     // returns null.
-    const LegacyChunk& takeAny();
-    const LegacyChunk& take(WORD tag);
-    const LegacyChunk* takeIf(WORD tag) { return nextTag() == tag ? &takeAny() : nullptr; }
+    const LegacyChunk& next();
+    const LegacyChunk& expect(WORD tag);
+    const LegacyChunk* nextIf(WORD tag) { return nextTag() == tag ? &next() : nullptr; }
     // Returns an empty text if the next chunk has another tag.
     CString optionalText(WORD tag);
     // Returns the next chunk with the tag and at least this size. Throws if there is none.

@@ -115,7 +115,7 @@ private:
 
     ErrorNumber readSourcePath() {
         constexpr std::size_t wholeSize = 684;
-        const LegacyChunk* location = in_.takeIf(description_tag::sourceLocation);
+        const LegacyChunk* location = in_.nextIf(description_tag::sourceLocation);
         if (!location) return setError(errors::notSupported);
         out_.sourcePath = location->text(164, 260);
         if (out_.sourcePath->empty() && location->bytes.size() < wholeSize)
@@ -130,7 +130,7 @@ private:
         out_.verifyOnEveryPrint = letter_ >= 'D' && tables.word(2) != 0;
         for (WORD left = tables.word(0); left > 0; --left) readTable();
         for (WORD left = count(tag::linkCount); letter_ >= 'B' && left > 0; --left) readLink();
-        if (const LegacyChunk* options = in_.takeIf(tag::options)) out_.options = *options;
+        if (const LegacyChunk* options = in_.nextIf(tag::options)) out_.options = *options;
     }
 
     void readClauses() {
@@ -195,8 +195,7 @@ private:
         for (WORD left = count(tag::fieldCount); left > 0; --left) {
             const CString name = text(tag::fieldName);
             const LegacyChunk& record = in_.seek(tag::field, 18);
-            while (in_.nextTag() >= tag::firstFieldExtra && in_.nextTag() <= tag::lastFieldExtra)
-                in_.takeAny();
+            while (in_.nextTag() >= tag::firstFieldExtra && in_.nextTag() <= tag::lastFieldExtra) in_.next();
             fields.push_back(legacyField(name, record.word(0), record.word(2)));
             fields.back().description = in_.optionalText(tag::fieldDescription);
         }
@@ -303,9 +302,9 @@ private:
     bool readQueryTexts() {
         namespace tag = description_tag;
         constexpr DWORD firstTextKind = 4, lastTextKind = 7;
-        while (const LegacyChunk* alias = in_.takeIf(tag::queryAlias)) {
-            const LegacyChunk* kind = in_.takeIf(tag::queryKind);
-            const LegacyChunk* data = in_.takeIf(tag::queryData);
+        while (const LegacyChunk* alias = in_.nextIf(tag::queryAlias)) {
+            const LegacyChunk* kind = in_.nextIf(tag::queryKind);
+            const LegacyChunk* data = in_.nextIf(tag::queryData);
             LegacyTable* table = findTable(alias->text());
             if (!kind || !data || data->bytes.empty() || !table) return false;
             if (kind->dword(0) >= firstTextKind && kind->dword(0) <= lastTextKind)
@@ -319,14 +318,14 @@ private:
         namespace tag = description_tag;
         constexpr DWORD kindWithoutBytes = 3;
         std::map<DWORD, LegacyLogonBlock> blocks;
-        while (const LegacyChunk* head = in_.takeIf(tag::logonNumber)) {
+        while (const LegacyChunk* head = in_.nextIf(tag::logonNumber)) {
             if (in_.nextTag() == 0) return;
-            LegacyTable* table = findTable(in_.takeAny().text());
+            LegacyTable* table = findTable(in_.next().text());
             const DWORD number = head->dword(0);
             if (!blocks.contains(number)) {
-                const LegacyChunk* kind = in_.takeIf(tag::logonKind);
-                const LegacyChunk* bytes = in_.takeIf(tag::logonBytes);
-                const LegacyChunk* flag = in_.takeIf(tag::logonFlag);
+                const LegacyChunk* kind = in_.nextIf(tag::logonKind);
+                const LegacyChunk* bytes = in_.nextIf(tag::logonBytes);
+                const LegacyChunk* flag = in_.nextIf(tag::logonFlag);
                 if (!kind || !flag || (!bytes && kind->dword(0) != kindWithoutBytes)) return;
                 blocks[number] = {bytes ? bytes->bytes : std::vector<BYTE>(), flag->dword(0) == 1};
             }

@@ -34,15 +34,15 @@ public:
 
     LegacyQuery read() {
         namespace tag = query_tag;
-        if (const LegacyChunk* guard = in_.takeIf(tag::guard); guard && guard->word(0) != 0)
+        if (const LegacyChunk* guard = in_.nextIf(tag::guard); guard && guard->word(0) != 0)
             throw MissingChunk();
-        const LegacyChunk& header = in_.take(tag::header);
+        const LegacyChunk& header = in_.expect(tag::header);
         const WORD major = header.word(0), minor = header.word(2), build = header.word(4) & 0xFF;
         if (major > 1 || (major == 1 && (minor > 1 || (minor == 1 && build > 66)))) throw MissingChunk();
         isExtended_ = minor != 0;
-        in_.take(tag::title);
-        in_.take(tag::subtitle);
-        while (in_.takeIf(tag::folderGroup)) skipTexts({0x501F, tag::heading, tag::secondHeading});
+        in_.expect(tag::title);
+        in_.expect(tag::subtitle);
+        while (in_.nextIf(tag::folderGroup)) skipTexts({0x501F, tag::heading, tag::secondHeading});
         while (in_.nextTag() >= tag::firstOtherTable && in_.nextTag() <= tag::table) readTable();
         readDefinition(true);
         for (WORD left = header.word(9); left > 0; --left) {
@@ -58,7 +58,7 @@ public:
             throw MissingChunk();
         readColumns();
         if (in_.moveTo(tag::prompt)) {
-            while (const LegacyChunk* prompt = in_.takeIf(tag::prompt)) readPrompt(*prompt);
+            while (const LegacyChunk* prompt = in_.nextIf(tag::prompt)) readPrompt(*prompt);
         }
         return std::move(out_);
     }
@@ -67,12 +67,12 @@ private:
     using Items = std::map<LONG, LegacyQuery::Item>;
 
     void skipTexts(std::initializer_list<WORD> tags) {
-        for (const WORD tag : tags) in_.takeIf(tag);
+        for (const WORD tag : tags) in_.nextIf(tag);
     }
     WORD skipCounted(WORD tag, int chunksEach) {
-        const LegacyChunk* counter = in_.takeIf(tag);
+        const LegacyChunk* counter = in_.nextIf(tag);
         const WORD count = counter ? counter->word(0) : 0;
-        for (int left = count * chunksEach; left > 0; --left) in_.takeAny();
+        for (int left = count * chunksEach; left > 0; --left) in_.next();
         return count;
     }
     void skipExtension(WORD tag, int chunksEach = 1) {
@@ -92,18 +92,18 @@ private:
 
     void readTable() {
         namespace tag = query_tag;
-        const LegacyChunk& record = in_.takeAny();
+        const LegacyChunk& record = in_.next();
         const bool isKept = record.tag == tag::table;
-        const CString driverFile = in_.take(tag::driverFile).text();
+        const CString driverFile = in_.expect(tag::driverFile).text();
         LegacyQuery::Table table;
-        table.alias = in_.take(tag::alias).text();
-        table.name = in_.take(tag::name).text();
-        in_.take(tag::owner);
-        in_.take(tag::folder);
-        table.location = in_.take(tag::location).text();
+        table.alias = in_.expect(tag::alias).text();
+        table.name = in_.expect(tag::name).text();
+        in_.expect(tag::owner);
+        in_.expect(tag::folder);
+        table.location = in_.expect(tag::location).text();
         if (table.alias.empty()) table.alias = table.name;
         if (record.tag == tag::lastOtherTable) skipTexts({0x5039, 0x5011, tag::owner, tag::folder});
-        const LegacyChunk* logon = in_.takeIf(tag::logon);
+        const LegacyChunk* logon = in_.nextIf(tag::logon);
         if (isKept && out_.tables.empty()) {
             out_.connection.driverFile = driverFile;
             if (logon) readLogon(*logon);
@@ -111,18 +111,18 @@ private:
         if (isKept) out_.tables[record.dword(0)] = table;
 
         for (WORD left = record.word(8); left > 0; --left) {
-            const LegacyChunk& stored = in_.take(tag::field);
+            const LegacyChunk& stored = in_.expect(tag::field);
             QEField field = legacyField(in_.optionalText(tag::fieldName), stored.word(4), stored.word(6));
-            in_.takeIf(tag::fieldTable);
+            in_.nextIf(tag::fieldTable);
             field.description = in_.optionalText(tag::fieldDescription);
             if (isKept) out_.fields.emplace(stored.dword(0), LegacyQuery::Field{record.dword(0), field});
         }
         for (WORD left = record.word(10); left > 0; --left) {
-            const LegacyChunk& index = in_.take(tag::index);
+            const LegacyChunk& index = in_.expect(tag::index);
             skipTexts({0x501B, 0x501A, 0x5019});
             if (isKept && index.word(78) > 0) out_.indexes.emplace(index.dword(0), index.word(4));
         }
-        for (WORD left = isKept ? record.word(12) : 0; left > 0; --left) in_.take(tag::extra);
+        for (WORD left = isKept ? record.word(12) : 0; left > 0; --left) in_.expect(tag::extra);
     }
 
     // Returns a key for a formula or link. Uses its position if its number is 1, because some files number
@@ -134,15 +134,15 @@ private:
 
     void readItem(WORD position, Items& items) {
         namespace tag = query_tag;
-        if (in_.takeIf(tag::groupItem)) {
+        if (in_.nextIf(tag::groupItem)) {
             skipTexts({tag::heading, tag::folderGroup, tag::secondHeading});
-        } else if (in_.takeIf(tag::otherItem)) {
-            in_.takeIf(tag::heading);
+        } else if (in_.nextIf(tag::otherItem)) {
+            in_.nextIf(tag::heading);
         } else if (in_.nextTag() == tag::fieldItem || in_.nextTag() == tag::formulaItem) {
-            const LegacyChunk& record = in_.takeAny();
+            const LegacyChunk& record = in_.next();
             LegacyQuery::Item item;
             item.heading = in_.optionalText(tag::heading);
-            in_.takeIf(tag::secondHeading);
+            in_.nextIf(tag::secondHeading);
             if (record.tag == tag::formulaItem) {
                 item.formula = in_.optionalText(tag::formulaText);
                 items[keyOf(record, position)] = item;
@@ -161,7 +161,7 @@ private:
     std::map<DWORD, std::pair<DWORD, Items>> readReferences(WORD count) {
         std::map<DWORD, std::pair<DWORD, Items>> references;
         for (; count > 0; --count) {
-            const LegacyChunk& record = in_.take(query_tag::reference);
+            const LegacyChunk& record = in_.expect(query_tag::reference);
             skipTexts({0x5024, 0x5025});
             auto& [table, items] = references[record.dword(0)];
             table = record.dword(4);
@@ -175,8 +175,8 @@ private:
         constexpr WORD maxPairs = 10;
         std::map<LONG, LegacyQuery::Link> links;
         for (WORD position = 0; position < count; ++position) {
-            const LegacyChunk& record = in_.take(query_tag::link);
-            in_.takeIf(query_tag::linkText);
+            const LegacyChunk& record = in_.expect(query_tag::link);
+            in_.nextIf(query_tag::linkText);
             LegacyQuery::Link& link = links[keyOf(record, position)];
             if (record.bytes.size() >= 102) link.joinCode = record.word(100);
             for (std::size_t i = 0; i < std::min({record.word(92), record.word(94), maxPairs}); ++i)
@@ -187,7 +187,7 @@ private:
 
     void readDefinition(bool isMain) {
         namespace tag = query_tag;
-        const LegacyChunk& record = in_.take(tag::definition);
+        const LegacyChunk& record = in_.expect(tag::definition);
         skipTexts({tag::definitionName, tag::definitionText});
         for (auto& [number, reference] : readReferences(record.word(4))) {
             if (isMain && out_.tables.contains(reference.first)) out_.usedTables.push_back(reference.first);
@@ -207,7 +207,7 @@ private:
 
     void readView() {
         namespace tag = query_tag;
-        const LegacyChunk& record = in_.take(tag::view);
+        const LegacyChunk& record = in_.expect(tag::view);
         skipTexts({tag::definitionName, tag::definitionText});
         const CString kind = in_.optionalText(tag::viewKind);
         isDictionaryView_ = isSameEngineName(kind, u"LEXVIEW") || isSameEngineName(kind, u"LEXDICT");
@@ -219,18 +219,18 @@ private:
 
         std::map<DWORD, LegacyQuery::Sort> sorts;
         for (WORD left = record.word(14); left > 0; --left) {
-            const LegacyChunk& sort = in_.take(tag::sort);
+            const LegacyChunk& sort = in_.expect(tag::sort);
             const std::optional<LegacyQuery::Item> item = findItem(sort.dword(4));
             if (!item) throw MissingChunk();
             sorts[sort.dword(0)] = {*item, sort.dword(8)};
         }
         for (const auto& [number, sort] : sorts) out_.sorts.push_back(sort);
         for (WORD left = record.word(16); left > 0; --left) {
-            const LegacyChunk& stored = in_.take(tag::condition);
+            const LegacyChunk& stored = in_.expect(tag::condition);
             LegacyQuery::Condition& condition =
                 out_.conditions.emplace_back(findItem(stored.dword(4)), stored.word(8));
             while (condition.values.size() < stored.word(14))
-                condition.values.push_back(in_.take(tag::conditionValue).text());
+                condition.values.push_back(in_.expect(tag::conditionValue).text());
         }
         Items unwanted;
         for (WORD position = 0; position < record.word(18); ++position) readItem(position, unwanted);
@@ -239,11 +239,11 @@ private:
 
     void readViewTail() {
         namespace tag = query_tag;
-        while (in_.nextTag() >= tag::firstSavedData && in_.nextTag() <= tag::lastSavedData) in_.takeAny();
+        while (in_.nextTag() >= tag::firstSavedData && in_.nextTag() <= tag::lastSavedData) in_.next();
         out_.sqlText = in_.optionalText(tag::sqlText);
-        if (const LegacyChunk* logon = in_.takeIf(tag::logon)) readLogon(*logon);
+        if (const LegacyChunk* logon = in_.nextIf(tag::logon)) readLogon(*logon);
         skipTexts({0x503A, 0x503C, 0x503D});
-        if (isDictionaryView_ && in_.takeIf(0x503E)) in_.takeAny();
+        if (isDictionaryView_ && in_.nextIf(0x503E)) in_.next();
         if (in_.nextTag() == tag::reference) readReferences(1);
         skipExtension(tag::afterDefinition, 2);
         out_.columnNames = in_.optionalText(tag::columnNames);
@@ -254,9 +254,8 @@ private:
         const std::size_t start = in_.position;
         const bool isNext = in_.nextTag() == tag::columns;
         if (!in_.moveTo(tag::columns)) return;
-        for (WORD left = in_.takeAny().word(0); left > 0 && (isNext || in_.nextTag() == tag::column);
-             --left) {
-            const LegacyChunk& column = in_.take(tag::column);
+        for (WORD left = in_.next().word(0); left > 0 && (isNext || in_.nextTag() == tag::column); --left) {
+            const LegacyChunk& column = in_.expect(tag::column);
             out_.columns.push_back(
                 legacyField(in_.optionalText(tag::columnName), column.word(0), column.word(6)));
         }

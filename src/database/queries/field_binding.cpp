@@ -48,7 +48,7 @@ ErrorNumber QEFieldBinding::readRowValues(std::span<const BoundField> fields, BY
             // Memos and blobs are only marked as present, and read when needed.
         } else if (longTexts && value && value->kind == QEValue::Kind::text && bound.length > maxSlotLength &&
                    value->text.size() >= maxSlotLength / sizeof(char16_t)) {
-            if (ErrorNumber error = longTexts->takeLongText(bound, value->text)) return error;
+            if (ErrorNumber error = longTexts->receiveLongText(bound, value->text)) return error;
             std::memcpy(destination, longValueMarker, sizeof longValueMarker);
         } else {
             isPresent = value && storeEngineValue(*value, bound.type, destination, bound.length);

@@ -35,7 +35,7 @@ using BoundFields = std::vector<BoundField>;
 // Receives strings of more than 512 bytes, for which a record has only a marker.
 class LongTextSink {
 public:
-    virtual ErrorNumber takeLongText(const BoundField& field, TextView text) = 0;
+    virtual ErrorNumber receiveLongText(const BoundField& field, TextView text) = 0;
 
 protected:
     ~LongTextSink() = default;

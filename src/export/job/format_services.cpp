@@ -90,7 +90,7 @@ ExportStatus ExportServices::getObjectFormatRecord(const void* record,
     lentObjectFormat_.reset();
     lentObjectFormat_ = objectFormatOf(shown);
     fillRecord(objectFormat_, *lentObjectFormat_, nullptr);
-    takeDisplayString(objectFormat_, shown.origin.object->getObjectFormat(), *lentObjectFormat_);
+    setDisplayString(objectFormat_, shown.origin.object->getObjectFormat(), *lentObjectFormat_);
     *format = &objectFormat_;
     return exportDone;
 }

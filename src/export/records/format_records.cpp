@@ -193,8 +193,8 @@ void fillRecord(ExportObjectFormatRecord& r, const RDReportObjectFormatInstance&
     fill.unlessEmpty(r.displayString, f.displayString, r.displayStringFormula, Id::displayString);
 }
 
-void takeDisplayString(ExportObjectFormatRecord& record, const RDReportObjectFormat& designed,
-                       const RDReportObjectFormatInstance& evaluated) {
+void setDisplayString(ExportObjectFormatRecord& record, const RDReportObjectFormat& designed,
+                      const RDReportObjectFormatInstance& evaluated) {
     const RDFormulaFieldDefinition* formula =
         designed.hasConditions() ? designed.getConditionFormula(Id::displayString) : nullptr;
     if (formula && formula->hasCode() && &evaluated != &designed)

@@ -22,8 +22,8 @@ enum class ConditionId : LONG;
 void fillRecord(ExportObjectFormatRecord& record, const RDReportObjectFormatInstance& options,
                 RecordArena* arena);
 // Sets the text that is shown instead of the value if a formula has computed one, even an empty one.
-void takeDisplayString(ExportObjectFormatRecord& record, const RDReportObjectFormat& designed,
-                       const RDReportObjectFormatInstance& evaluated);
+void setDisplayString(ExportObjectFormatRecord& record, const RDReportObjectFormat& designed,
+                      const RDReportObjectFormatInstance& evaluated);
 void fillRecord(ExportBorderRecord& record, const RDAdornmentTypeInstance& options, RecordArena* arena);
 void fillRecord(ExportSectionOptionsRecord& record, const RDSectionOptionsInstance& options,
                 RecordArena* arena);

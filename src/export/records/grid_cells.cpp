@@ -188,7 +188,7 @@ void GridCells::applyFormats(ExportGridCellRecord& cell, const DSGridHeaderNode*
     format.shown = origin.cellFormats->object->visible;
     record.format = &format;
     if (object.isFieldObject()) {
-        takeDisplayString(format, object.getObjectFormat(), *origin.cellFormats->object);
+        setDisplayString(format, object.getObjectFormat(), *origin.cellFormats->object);
         record.kindRecord = &copyOf(*static_cast<const ExportFieldValueRecord*>(record.kindRecord));
     }
     cell.object = &record;

@@ -110,7 +110,7 @@ ErrorNumber RunningReport::updateParameters(bool prompt) {
     const DSReportParametersRef* main =
         document_.isSubreport() ? pool.findParametersRef(document_.rootData(), true, true) : nullptr;
     if (const auto* given = main ? main->parameters().findParameterSet(&document_) : nullptr)
-        next.parameters().takeGivenValues(*given);
+        next.parameters().copyGivenValues(*given);
     if (ErrorNumber error = next.updateParameters(demands)) {
         const CZErrorInfoPtr chain = ensureCurrentError(error);
         if (chain->hasCode(errors::userCancelled) && !chain->hasCode(errors::nobodyToAsk))
@@ -242,7 +242,7 @@ RunningReport::Refresh RunningReport::beginRefresh(bool prompt) {
     std::unique_ptr<DSReportParameters> given;
     if (const auto* run = prompt ? nullptr : pool.findParametersRef(document_, true, true)) {
         given = std::make_unique<DSReportParameters>(&document_);
-        for (const auto& set : run->parameters().sets()) given->takeGivenValues(*set);
+        for (const auto& set : run->parameters().sets()) given->copyGivenValues(*set);
     }
     forgetRun();
     refresh.runs = pool.takeUnused(document_);
@@ -268,7 +268,7 @@ void RunningReport::undoRefresh(Refresh refresh) {
     SharedObjectPool& pool = document_.getSharedObjectPool();
     pool.takeUnused(document_).clear();
     pool.putBack(std::move(refresh.runs));
-    takeRecordsBack();
+    restoreRecords();
     wholeRun_ = ParametersUse(refresh.wholeRun.get());
     isPromptPending_ = refresh.wasPromptPending;
 }
@@ -276,10 +276,10 @@ void RunningReport::undoRefresh(Refresh refresh) {
 void RunningReport::undoUnfinishedRefresh() {
     if (!document_.dataSourceManager().hasRecordsFromBeforeRefresh()) return;
     document_.rootReport().discardViewFormatInfos();
-    takeRecordsBack();
+    restoreRecords();
 }
 
-void RunningReport::takeRecordsBack() {
+void RunningReport::restoreRecords() {
     document_.dataSourceManager().undoRefresh();
     for (const DataDocument* subreport : document_.subreportDocuments())
         subreport->dataSourceManager().undoRefresh();

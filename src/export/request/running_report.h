@@ -92,7 +92,7 @@ private:
     ErrorNumber readForViewer(bool prompt);
     ErrorNumber prepareSource(bool prompt, bool readsRecords);
     ErrorNumber readRecords();
-    void takeRecordsBack();
+    void restoreRecords();
     // Called on the job's thread when the job has made progress.
     void poll();
     void setRun(DSReportParametersRef& run) { run_ = ParametersUse(&run); }

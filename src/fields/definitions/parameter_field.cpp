@@ -37,7 +37,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase*
 RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase* owner,
                                                              const ParameterSettings& settings)
     : RDPromptingVarFieldDefinition(owner) {
-    takeFreeParameterNumber();
+    assignFreeParameterNumber();
     setName(settings.name);
     sourceParameterName_ = settings.name;
     redefine(settings);
@@ -46,7 +46,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase*
 RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(RDFieldManagerBase* owner,
                                                              const DatabaseParameter& parameter)
     : RDPromptingVarFieldDefinition(owner) {
-    takeFreeParameterNumber();
+    assignFreeParameterNumber();
     setValueType(parameter.valueType());
     setName(parameter.name());
     sourceParameterName_ = parameter.name();
@@ -74,7 +74,7 @@ void RDPromptingVarFieldDefinition::takeParameterNumber(WORD number) {
 
 // Takes the next number that no parameter of the report has, because numbers start again after 65,536
 // parameters.
-void RDPromptingVarFieldDefinition::takeFreeParameterNumber() {
+void RDPromptingVarFieldDefinition::assignFreeParameterNumber() {
     const auto* manager = objectCast<RDFieldManagerInterface>(owner());
     if (!manager) return;
     for (std::size_t others = manager->getFields(FieldKind::parameter).size();

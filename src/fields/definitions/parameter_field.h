@@ -104,7 +104,7 @@ private:
     // Returns false if the value isn't a default value.
     bool moveToFront(const ValueCopy& value);
     void takeParameterNumber(WORD number);
-    void takeFreeParameterNumber();
+    void assignFreeParameterNumber();
     // Reads or writes the parameter's own part of the record, which follows that of `RDFieldDefinition`.
     void ownFields(RecordFields& record, PendingFieldReferences& references);
     void defaultValueFields(RecordFields& record);

@@ -53,10 +53,10 @@ class RDOlapCubeInfo : public CZObject {
     void setConnection(std::shared_ptr<const OlapConnection> connection) noexcept {
         connection_ = std::move(connection);
     }
-    // Sets the connection aside before a refresh, which opens a new one. `takeConnectionBack` restores it.
+    // Sets the connection aside before a refresh, which opens a new one. `restoreConnection` restores it.
     void setConnectionAside() noexcept { formerConnection_ = std::exchange(connection_, nullptr); }
     bool hasConnectionAside() const noexcept { return formerConnection_ != nullptr; }
-    void takeConnectionBack() noexcept { connection_ = std::exchange(formerConnection_, nullptr); }
+    void restoreConnection() noexcept { connection_ = std::exchange(formerConnection_, nullptr); }
     void closeConnections() noexcept { connection_ = formerConnection_ = nullptr; }
     void setConnectionText(const CString& text) { source_.connectionText = text; }
 

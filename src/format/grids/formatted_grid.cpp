@@ -66,7 +66,7 @@ ErrorNumber PFFormattedGridObject::format(const FormatArguments& arguments) {
     const TimingScope timing(arguments.environment.report().document()->timingStatistics(),
                              TimingCategory::grid, {.counted = !arguments.state});
     if (ErrorNumber error = evaluateFormats(arguments.cursor, {})) return error;
-    takeDesignedBounds(arguments);
+    setDesignedBounds(arguments);
     if (!isVisible() || arguments.isWithoutPage) return errors::none;
     if (ErrorNumber error = findContent(arguments); error || !content_) return error;
     return placeContent(arguments);

@@ -136,7 +136,7 @@ ErrorNumber PFFormattedFieldObject::format(const FormatArguments& arguments) {
     } else if (ErrorNumber error = evaluateAllFormats(arguments)) {
         return setError(fieldNotFormatted, error);
     }
-    takeDesignedBounds(arguments);
+    setDesignedBounds(arguments);
     // Ends the object at the page's margin if its text must be complete or is placed by the object's right
     // edge. Otherwise, part of the text could be outside the page.
     if (mustStayWhole() || isMomentType(type_) || objectFormat().horAlignment == QVAlignment::right ||

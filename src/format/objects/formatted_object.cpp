@@ -56,7 +56,7 @@ void PFFormattedReportObject::takeFormats(const FieldPlan& kept) {
     formats_ = kept.formats;
 }
 
-void PFFormattedReportObject::takeDesignedBounds(const FormatArguments& arguments) {
+void PFFormattedReportObject::setDesignedBounds(const FormatArguments& arguments) {
     assert(formats_.object);
     if (arguments.cellBounds) {
         bounds_ = *arguments.cellBounds;

@@ -148,7 +148,7 @@ protected:
     void setFormats(const ObjectFormats& formats) noexcept { formats_ = formats; }
     const ObjectFormats& formats() const noexcept { return formats_; }
     // Sets the designed position and size, without the part on earlier pages. Call `evaluateFormats` first.
-    void takeDesignedBounds(const FormatArguments& arguments);
+    void setDesignedBounds(const FormatArguments& arguments);
     // Ends the object at the page's right margin, so that the ends of its lines aren't cut off there.
     void endAtMargin(const FormatArguments& arguments) noexcept;
     // Makes this object continue `first` to the right, with the same formats.

@@ -33,7 +33,7 @@ ErrorNumber PFFormattedTextObject::format(const FormatArguments& arguments) {
     const EvaluationContext context{.gridCell = arguments.cellBounds ? &reportObject() : nullptr};
     if (ErrorNumber error = evaluateFormats(arguments.cursor, context))
         return setError(textNotFormatted, error);
-    takeDesignedBounds(arguments);
+    setDesignedBounds(arguments);
     // Ends the object at the page's margin if it can grow or has fields: otherwise, numbers could lose digits
     // beyond the margin.
     if (objectFormat().canGrow || !textObject().isPlainText()) endAtMargin(arguments);

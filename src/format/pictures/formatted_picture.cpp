@@ -69,7 +69,7 @@ ErrorNumber PFFormattedPictureObject::format(const FormatArguments& arguments) {
     if (ErrorNumber error = evaluateFormats(arguments.cursor, {})) {
         return setError(reportObject().isOleObject() ? oleObjectNotFormatted : blobFieldNotFormatted, error);
     }
-    takeDesignedBounds(arguments);
+    setDesignedBounds(arguments);
     wholeSize_ = reportObject().getSize();
     return errors::none;
 }

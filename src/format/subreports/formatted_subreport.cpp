@@ -62,7 +62,7 @@ ErrorNumber PFFormattedSubReportObject::format(const FormatArguments& arguments)
     if (!error)
         error = object.getFontColour()->evaluate(&cursor, {}, arguments.environment.fonts(), fontColour_);
     if (error) return setError(subreportNotFormatted, error);
-    takeDesignedBounds(arguments);
+    setDesignedBounds(arguments);
     if (!isVisible()) return errors::none;
 
     if (arguments.isWithoutPage && !object.isOnDemandSubreport()) return errors::none;

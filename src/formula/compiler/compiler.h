@@ -110,7 +110,7 @@ protected:
     bool checkIn(FLParseNode& node);
     bool checkRangeMaker(FLParseNode& node);
     // Sets the node's result type. False if the operator doesn't take operands of these types.
-    bool takeOperator(FLParseNode& node);
+    bool findOperatorType(FLParseNode& node);
     bool requireAmount(const FLParseNode& value);
     bool convertBoth(FLParseNode& node, ErrorNumber (*convert)(Node&));
     // Converts both operands to currency or date-time if one of them has this type.

@@ -34,7 +34,7 @@ void replaceByOperand(FLParseNode::Ptr& node, FLParseNode::Ptr operand) {
 
 }  // namespace
 
-bool FLFormulaCompiler::takeOperator(FLParseNode& node) {
+bool FLFormulaCompiler::findOperatorType(FLParseNode& node) {
     const FLOperator* const found = findOperator(node);
     if (!found) return false;
     node.type = found->result;
@@ -57,13 +57,13 @@ bool FLFormulaCompiler::checkOperator(Node& node) {
         case FLNodeKind::modulo:
             return checkProduct(*node);
         case FLNodeKind::power:
-            return takeOperator(*node) || (requireNumber(*node->left) && requireNumber(*node->right));
+            return findOperatorType(*node) || (requireNumber(*node->left) && requireNumber(*node->right));
         case FLNodeKind::concatenate:
             for (const FLParseNode* side : {node->left.get(), node->right.get()}) {
                 if (FLType::isScalar(side->type)) continue;
                 return fail(isPlainArray(side->type) ? subscriptRequired : scalarRequired, side);
             }
-            return takeOperator(*node);
+            return findOperatorType(*node);
         case FLNodeKind::add:
             return checkAdd(*node);
         case FLNodeKind::subtract:
@@ -78,7 +78,7 @@ bool FLFormulaCompiler::checkOperator(Node& node) {
         case FLNodeKind::like:
         case FLNodeKind::startsWith:
             facts_.usesStringComparison = true;
-            return takeOperator(*node) ||
+            return findOperatorType(*node) ||
                    fail(stringRequired,
                         node->left->type == FLType::string ? node->right.get() : node->left.get());
         default:
@@ -156,7 +156,7 @@ bool FLFormulaCompiler::checkAdd(FLParseNode& node) {
     if (node.left->type == FLType::number && isMoment(node.right->type)) node.left.swap(node.right);
     const FLType::Code left = node.left->type;
     const FLType::Code right = node.right->type;
-    if (takeOperator(node)) {
+    if (findOperatorType(node)) {
         // Converts whole numbers of days and seconds to integers, which are faster.
         if (isMoment(left)) node.right->toIntegerConstant();
         return true;
@@ -186,7 +186,7 @@ bool FLFormulaCompiler::checkSubtract(FLParseNode& node) {
     if ((bothNumeric || bothDates) && !shareBase(node)) return false;
     const FLType::Code left = node.left->type;
     const FLType::Code right = node.right->type;
-    if (takeOperator(node)) {
+    if (findOperatorType(node)) {
         if (isMoment(left)) node.right->toIntegerConstant();
         return true;
     }
@@ -204,7 +204,7 @@ bool FLFormulaCompiler::checkProduct(FLParseNode& node) {
     if (isProduct && node.left->type == FLType::number && node.right->type == FLType::currency) {
         node.left.swap(node.right);
     }
-    if (takeOperator(node)) return true;
+    if (findOperatorType(node)) return true;
     if (!requireAmount(*node.left)) return false;
     const bool isCurrency = node.left->type == FLType::currency;
     if (isCurrency && node.kind == FLNodeKind::modulo)
@@ -217,7 +217,7 @@ bool FLFormulaCompiler::checkPercent(FLParseNode& node) {
     if ((hasCurrencyBase(node.left->type) || hasCurrencyBase(node.right->type)) && !shareBase(node)) {
         return false;
     }
-    if (takeOperator(node)) return true;
+    if (findOperatorType(node)) return true;
     return requireAmount(*node.left) &&
            fail(wrongTypeError(node.right->type, node.left->type), node.right.get());
 }
@@ -239,7 +239,7 @@ bool FLFormulaCompiler::checkEqual(FLParseNode& node) {
     }
     const FLType::Code type = node.left->type;
     if (type == FLType::string) facts_.usesStringComparison = true;
-    if (takeOperator(node)) return true;
+    if (findOperatorType(node)) return true;
     const FLType::Code wanted = FLType::baseOf(type);
     if (!FLType::isScalar(wanted)) return fail(scalarRequired, node.left.get());
     return fail(requiredTypeError(wanted), node.right.get());
@@ -262,7 +262,7 @@ bool FLFormulaCompiler::checkOrder(FLParseNode& node) {
         areRelated(node.left->type, node.right->type)) {
         reverse();
     }
-    if (takeOperator(node)) return true;
+    if (findOperatorType(node)) return true;
     const FLType::Code wanted = FLType::baseOf(node.left->type);
     const bool isOrdered = FLType::isScalar(wanted) && wanted != FLType::boolean;
     return fail(isOrdered ? requiredTypeError(wanted) : orderedValueRequired,
@@ -276,7 +276,7 @@ bool FLFormulaCompiler::checkIn(FLParseNode& node) {
     if (!shareBase(node)) return false;
     const FLType::Code left = node.left->type;
     if (left == FLType::string) facts_.usesStringComparison = true;
-    if (takeOperator(node)) return true;
+    if (findOperatorType(node)) return true;
     if (!FLType::isScalar(left)) {
         return fail(isPlainArray(left) ? subscriptRequired : orderedValueRequired, node.left.get());
     }

@@ -94,7 +94,7 @@ void FLLexer::endToken(FLNodeKind kind) {
     token_.end = position_;
 }
 
-void FLLexer::takeCharacter(FLNodeKind kind) {
+void FLLexer::endTokenAfter(FLNodeKind kind) {
     advance();
     endToken(kind);
 }
@@ -125,46 +125,46 @@ void FLLexer::nextToken() {
         case u'{':
             return readField();
         case u':':
-            if (lookahead_ != u'=') return takeCharacter(FLNodeKind::colon);
+            if (lookahead_ != u'=') return endTokenAfter(FLNodeKind::colon);
             advance();
-            return takeCharacter(FLNodeKind::assignment);
+            return endTokenAfter(FLNodeKind::assignment);
         case u'<':
         case u'>':
             return readComparison();
         case u'.':
             return isAsciiDigit(lookahead_) ? readNumber() : endToken(FLNodeKind::invalid);
         case u';':
-            return takeCharacter(FLNodeKind::sequence);
+            return endTokenAfter(FLNodeKind::sequence);
         case u'(':
-            return takeCharacter(FLNodeKind::openParenthesis);
+            return endTokenAfter(FLNodeKind::openParenthesis);
         case u')':
-            return takeCharacter(FLNodeKind::closeParenthesis);
+            return endTokenAfter(FLNodeKind::closeParenthesis);
         case u'[':
-            return takeCharacter(FLNodeKind::openBracket);
+            return endTokenAfter(FLNodeKind::openBracket);
         case u']':
-            return takeCharacter(FLNodeKind::closeBracket);
+            return endTokenAfter(FLNodeKind::closeBracket);
         case u',':
-            return takeCharacter(FLNodeKind::list);
+            return endTokenAfter(FLNodeKind::list);
         case u'%':
-            return takeCharacter(FLNodeKind::percent);
+            return endTokenAfter(FLNodeKind::percent);
         case u'*':
-            return takeCharacter(FLNodeKind::multiply);
+            return endTokenAfter(FLNodeKind::multiply);
         case u'/':
-            return takeCharacter(FLNodeKind::divide);
+            return endTokenAfter(FLNodeKind::divide);
         case u'^':
-            return takeCharacter(FLNodeKind::power);
+            return endTokenAfter(FLNodeKind::power);
         case u'\\':
-            return takeCharacter(FLNodeKind::integerDivide);
+            return endTokenAfter(FLNodeKind::integerDivide);
         case u'&':
-            return takeCharacter(FLNodeKind::concatenate);
+            return endTokenAfter(FLNodeKind::concatenate);
         case u'+':
-            return takeCharacter(FLNodeKind::add);
+            return endTokenAfter(FLNodeKind::add);
         case u'-':
-            return takeCharacter(FLNodeKind::subtract);
+            return endTokenAfter(FLNodeKind::subtract);
         case u'$':
-            return takeCharacter(FLNodeKind::toCurrency);
+            return endTokenAfter(FLNodeKind::toCurrency);
         case u'=':
-            return takeCharacter(FLNodeKind::equal);
+            return endTokenAfter(FLNodeKind::equal);
         default:
             if (isAsciiDigit(current_)) return readNumber();
             if (isAlphaChar(current_) || current_ == u'_') return readName();
@@ -176,9 +176,9 @@ void FLLexer::readComparison() {
     const char16_t first = current_;
     advance();
     if (current_ == u'=') {
-        takeCharacter(first == u'<' ? FLNodeKind::lessOrEqual : FLNodeKind::greaterOrEqual);
+        endTokenAfter(first == u'<' ? FLNodeKind::lessOrEqual : FLNodeKind::greaterOrEqual);
     } else if (first == u'<' && current_ == u'>') {
-        takeCharacter(FLNodeKind::notEqual);
+        endTokenAfter(FLNodeKind::notEqual);
     } else {
         endToken(first == u'<' ? FLNodeKind::less : FLNodeKind::greater);
     }

@@ -67,7 +67,7 @@ protected:
     void startToken();
     void endToken(FLNodeKind kind);
     // Ends the token after the current character.
-    void takeCharacter(FLNodeKind kind);
+    void endTokenAfter(FLNodeKind kind);
     void readComparison();
     void readString();
     void readDateTime();

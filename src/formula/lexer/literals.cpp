@@ -48,7 +48,7 @@ void FLLexer::readString() {
         failLiteral(quote == u'"' ? formulaErrors::doubleQuoteMissing : formulaErrors::singleQuoteMissing);
         return;
     }
-    takeCharacter(FLNodeKind::string);
+    endTokenAfter(FLNodeKind::string);
     token_.type = FLType::string;
     token_.text = TextView(buffer_);
     token_.value = FLValue::string(token_.text);

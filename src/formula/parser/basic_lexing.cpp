@@ -37,11 +37,11 @@ void FLBasicSyntaxParser::nextToken() {
     startToken();
     switch (current_) {
         case u'\n':
-            return takeCharacter(FLNodeKind::endOfLine);
+            return endTokenAfter(FLNodeKind::endOfLine);
         case u'/':
-            return takeCharacter(FLNodeKind::divide);
+            return endTokenAfter(FLNodeKind::divide);
         case u':':
-            return takeCharacter(FLNodeKind::colon);
+            return endTokenAfter(FLNodeKind::colon);
         case u'[':
         case u']':
         case u';':

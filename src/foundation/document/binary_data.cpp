@@ -49,7 +49,7 @@ void CZDoc::wrapBinaryDataNumber() noexcept {
     numbersWrapped_ = true;
 }
 
-DWORD CZDoc::takeBinaryDataNumber() {
+DWORD CZDoc::nextBinaryDataNumber() {
     wrapBinaryDataNumber();
     if (!rootStorage()) return nextBinaryDataNumber_++;
     // Skips the numbers of existing streams, which may come next after the numbers have started again from 1.

@@ -164,7 +164,7 @@ class CZDoc : public COleDocument, public OwnerDocument, public RecordDocument, 
     bool deleteSubdocument(CZDoc* child);
 
     // --- Streams next to the contents.
-    DWORD takeBinaryDataNumber();
+    DWORD nextBinaryDataNumber();
     // Opens the stream, or creates it if `mode` says so. Returns null if that fails. An empty prefix means
     // "Binary Data", a null storage the document's own.
     std::unique_ptr<CZOleStreamFile> openBinaryData(DWORD number, DWORD mode, TextView prefix = {},

@@ -22,13 +22,13 @@ std::atomic<WORD> nextAnalysisId{0};
 
 RDAnalysisObjectDefinition::RDAnalysisObjectDefinition(RDReportDefinition& report,
                                                        std::unique_ptr<RDValueGridDefinitionBase> values)
-    : report_(&report), id_(takeId()) {
+    : report_(&report), id_(nextId()) {
     RDAnalysisObjectDefinition::setValueGridDefinition(std::move(values));
 }
 
 void RDAnalysisObjectDefinition::attachToReport(RDReportDefinition& report) {
     report_ = &report;
-    id_ = takeId();
+    id_ = nextId();
 }
 
 RDAnalysisObjectDefinition::~RDAnalysisObjectDefinition() = default;
@@ -42,7 +42,7 @@ bool RDAnalysisObjectDefinition::isIdTaken(WORD id) const {
     });
 }
 
-WORD RDAnalysisObjectDefinition::takeId() const {
+WORD RDAnalysisObjectDefinition::nextId() const {
     WORD id = nextAnalysisId++;
     for (std::size_t tries = report_->grids().analysisObjects().size(); tries > 0 && isIdTaken(id); --tries)
         id = nextAnalysisId++;

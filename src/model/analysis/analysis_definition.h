@@ -46,7 +46,7 @@ protected:
 
 private:
     bool isIdTaken(WORD id) const;
-    WORD takeId() const;
+    WORD nextId() const;
 
     RDReportDefinition* report_ = nullptr;
     WORD id_ = 0;

@@ -51,7 +51,7 @@ void RDReportDocument::attachedFields(RecordFields& record, bool withData) {
     std::vector<AttachedStream> stored;
     if (!record.loading()) {
         for (AttachedStream& stream : attachedStreams_) {
-            if (stream.number == 0) stream.number = takeBinaryDataNumber();
+            if (stream.number == 0) stream.number = nextBinaryDataNumber();
             if (withData || stream.name.find(dataMark) < 0) {
                 stored.push_back(stream);
             } else if (isSameAsLoad()) {

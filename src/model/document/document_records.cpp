@@ -260,7 +260,7 @@ ErrorNumber RDReportDocument::writeDocument(TslvStream& stream, DWORD flags) {
     parts.saveSummaries = saveSummaries_;
     parts.formulaInterface = formulas_ != nullptr;
     parts.savedData = rootReport().saveData_ && !rootReport().leavesOutData_ && keepsSavedData();
-    if (parts.savedData) parts.savedDataNumber = takeBinaryDataNumber();
+    if (parts.savedData) parts.savedDataNumber = nextBinaryDataNumber();
     parts.savedDataSchema = 0;
     parts.savedDataFormat = savedDataFormat;
     event.logString(u"Version", versionText(version));

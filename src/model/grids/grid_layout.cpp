@@ -65,7 +65,7 @@ void GridLayout::layOut() {
         depthOf(axis, size) =
             keptLength(headers + depthOf(axis, groups(axis).back()->lineSize_) + line(lines.afterCells));
     }
-    grid_.takeBodySize(size);
+    grid_.setBodySize(size);
     if (!hasHeaders) return;
     for (const GridAxis axis : gridAxes) placeGroups(axis);
     grid_.placedOrigin_ = grid_.getPosition();

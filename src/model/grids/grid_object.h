@@ -226,7 +226,7 @@ protected:
                          std::vector<RDGridObjectDefinition::StoredCell> cells,
                          const CRuntimeClass& groupClass);
     // Sets the grid's size after the headers and cells were measured.
-    virtual void takeBodySize(const SIZE& size) { setSize(size); }
+    virtual void setBodySize(const SIZE& size) { setSize(size); }
 
     RDGridObjectDefinition definition_{*this};
     RDGridStyle style_;

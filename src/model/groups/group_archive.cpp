@@ -81,7 +81,7 @@ ErrorNumber RDGroupOptions::serializeArchive(CArchive& archive) {
             if (!values.loading()) return values.check(writeFieldReferenceToArchive(archive, slot.get()));
             RDFieldDefinition* field = nullptr;
             values.check(readFieldReferenceFromArchive(archive, manager, field));
-            takeStoredField(slot, field);
+            setStoredField(slot, field);
         };
 
         values.version();

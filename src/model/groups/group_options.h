@@ -140,7 +140,7 @@ private:
     void replaceFieldReference(FieldReference& slot, RDFieldDefinition* field);
     // Sets the field that a file names, or none if a damaged file names another kind of field than the slot
     // needs.
-    void takeStoredField(FieldReference& slot, RDFieldDefinition* field);
+    void setStoredField(FieldReference& slot, RDFieldDefinition* field);
     // Resets an unknown direction to ascending, and a condition that doesn't fit the field and the direction
     // to 0.
     void dropUnsoundOrder();

@@ -20,7 +20,7 @@ constexpr WORD sideArchiveWithSettings = 1282;
 
 }  // namespace
 
-void RDGroupOptions::takeStoredField(FieldReference& slot, RDFieldDefinition* field) {
+void RDGroupOptions::setStoredField(FieldReference& slot, RDFieldDefinition* field) {
     const bool isFormula = &slot == &orderFormula_ || &slot == &groupNameFormula_;
     const bool fits = isFormula                   ? objectCast<RDFormulaFieldDefinition>(field) != nullptr
                       : &slot == &groupNameField_ ? objectCast<RDGroupNameFieldDefinition>(field) != nullptr
@@ -75,7 +75,7 @@ void RDGroupOptions::fields(RecordFields& record, const RDFieldManagerBase* mana
         if (!record.loading() || record.error()) return;
         RDFieldDefinition* field = nullptr;
         if (ErrorNumber error = stored.resolve(*manager, field)) return record.fail(error);
-        takeStoredField(slot, field);
+        setStoredField(slot, field);
     };
 
     reference(conditionField_);
@@ -130,7 +130,7 @@ ErrorNumber RDGroupOptions::loadArchive(CArchive& archive) {
     const auto reference = [&](FieldReference& slot) {
         RDFieldDefinition* field = nullptr;
         fields.reference(field);
-        if (!fields.error()) takeStoredField(slot, field);
+        if (!fields.error()) setStoredField(slot, field);
     };
 
     fields.version();

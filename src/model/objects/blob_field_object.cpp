@@ -43,7 +43,7 @@ RDBlobFieldObject::RDBlobFieldObject(RDSection* section, RDFieldDefinition* fiel
     setField(field);
     if (!section) return;
     if (const RDReportDefinition* report = getReportDefinition(); report && report->document()) {
-        blobNumber_ = report->document()->takeBinaryDataNumber();
+        blobNumber_ = report->document()->nextBinaryDataNumber();
     }
     getName();
 }

@@ -232,7 +232,7 @@ POINT RDOlapGridObject::getBodyOffset() const {
     return heading_->place == OlapHeadingPlace::above ? POINT{0, rect.height()} : POINT{rect.width(), 0};
 }
 
-void RDOlapGridObject::takeBodySize(const SIZE& size) {
+void RDOlapGridObject::setBodySize(const SIZE& size) {
     bodySize_ = size;
     if (heading_) heading_->layOut();
     const POINT body = getBodyOffset();

@@ -118,7 +118,7 @@ private:
     ErrorNumber addDimension(GridAxis axis, const OlapAxisDimension& dimension, bool isInnermost);
     // Returns the index of each dimension's first group on the axis and, at the end, the number of groups.
     std::vector<WORD> getDimensionBounds(GridAxis axis) const;
-    void takeBodySize(const SIZE& size) override;
+    void setBodySize(const SIZE& size) override;
 
     ErrorNumber checkDimensions(const OlapView& view) const;
     ErrorNumber applySelectionsToView();

@@ -61,7 +61,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     fields.skipObject();  // the printer of another computer
     std::unique_ptr<FontCache> fonts;
     fields.object(fonts);
-    page_.takePrinter(nullptr, std::move(fonts));
+    page_.setInitialPrinter(nullptr, std::move(fonts));
     fields.skipObject();
     if (version >= withOlapGrids) fields.object(olapCubes_);
     if (!olapCubes_) olapCubes_ = std::make_unique<RDOLAPCubeManager>();
@@ -72,7 +72,7 @@ ErrorNumber RDReportDefinition::loadArchive(CArchive& archive) {
     const auto readFormula = [&](OwnFormula& formula, FormulaKind kind) {
         std::unique_ptr<RDFormulaFieldDefinition> read;
         fields.object(read);
-        if (!fields.error()) takeFormula(formula, std::move(read), kind);
+        if (!fields.error()) setLoadedFormula(formula, std::move(read), kind);
     };
     readFormula(recordSelection_, FormulaKind::recordSelection);
     readFormula(groupSelection_, FormulaKind::groupSelection);

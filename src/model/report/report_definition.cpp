@@ -79,7 +79,7 @@ ErrorNumber RDReportDefinition::initialize(std::unique_ptr<ReportDatabase> datab
     const bool endsChange = !printer;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         database_ = std::move(database);
-        page_.takePrinter(std::move(printer));
+        page_.setInitialPrinter(std::move(printer));
         if (loadDefaults) databaseSettings.loadDefaults();
         compareStringsAsDatabase();
         const DatabaseOptionSettings& options = getDatabaseOptions();

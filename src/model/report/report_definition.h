@@ -321,8 +321,8 @@ private:
     ErrorNumber loadFormula(TslvStream& stream, OwnFormula& formula, FormulaKind kind);
     // Stores the loaded formula, with the right kind and name whatever the file says, or an empty formula if
     // `loaded` is null.
-    void takeFormula(OwnFormula& formula, std::unique_ptr<RDFormulaFieldDefinition> loaded,
-                     FormulaKind kind) const;
+    void setLoadedFormula(OwnFormula& formula, std::unique_ptr<RDFormulaFieldDefinition> loaded,
+                          FormulaKind kind) const;
     // Whether the areas are as all other code expects them: one report pair, details at the end, groups
     // numbered in their order.
     bool hasSoundAreas() const;

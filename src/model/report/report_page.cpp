@@ -33,7 +33,7 @@ bool scaleMargins(LONG& first, LONG& second, LONG oldExtent, LONG newExtent) {
 
 // --- The printer
 
-void ReportPage::takePrinter(std::unique_ptr<Printer> printer, std::unique_ptr<FontManager> fonts) {
+void ReportPage::setInitialPrinter(std::unique_ptr<Printer> printer, std::unique_ptr<FontManager> fonts) {
     if (report_.getMainReport()) return;
     printer_ = printer ? std::move(printer) : createDefaultPrinter();
     if (fonts) {

@@ -27,7 +27,7 @@ public:
         : report_(report), tellChange_(std::move(tellChange)), adaptObjects_(std::move(adaptObjects)) {}
 
     // Sets the printer with which a new or loaded report starts: the default printer if `printer` is null.
-    void takePrinter(std::unique_ptr<Printer> printer, std::unique_ptr<FontManager> fonts = nullptr);
+    void setInitialPrinter(std::unique_ptr<Printer> printer, std::unique_ptr<FontManager> fonts = nullptr);
     Printer* printer() const;
     // Null in a subreport.
     FontManager* ownFonts() const noexcept { return fonts_.get(); }

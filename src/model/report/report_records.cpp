@@ -201,12 +201,13 @@ void RDReportDefinition::takeOlderSettings() {
 ErrorNumber RDReportDefinition::loadFormula(TslvStream& stream, OwnFormula& formula, FormulaKind kind) {
     auto loaded = std::make_unique<RDFormulaFieldDefinition>(fieldManager_.get());
     if (ErrorNumber error = loaded->load(stream)) return error;
-    takeFormula(formula, std::move(loaded), kind);
+    setLoadedFormula(formula, std::move(loaded), kind);
     return errors::none;
 }
 
-void RDReportDefinition::takeFormula(OwnFormula& formula, std::unique_ptr<RDFormulaFieldDefinition> loaded,
-                                     FormulaKind kind) const {
+void RDReportDefinition::setLoadedFormula(OwnFormula& formula,
+                                          std::unique_ptr<RDFormulaFieldDefinition> loaded,
+                                          FormulaKind kind) const {
     if (!loaded || loaded->formulaKind() != kind) {
         auto right = makeFormula(kind);
         if (loaded) right->setFormulaText(loaded->text(), loaded->syntax());
@@ -222,7 +223,7 @@ ErrorNumber RDReportDefinition::loadParts(TslvStream& stream, const StoredParts&
     if (parts.printer) {
         if (ErrorNumber error = Printer::read(stream, printer)) return error;
     }
-    page_.takePrinter(std::move(printer));
+    page_.setInitialPrinter(std::move(printer));
     if (parts.olapCubes) {
         if (ErrorNumber error = olapCubes_->load(stream, document_->version.major)) return error;
     }

@@ -141,8 +141,8 @@ private:
         list(stateTags::summaries, stored);
     }
 
-    // Saves an empty item for each selection, and ignores the items when loading, because `takeStoredLayout`
-    // takes the selections from the report.
+    // Saves an empty item for each selection, and ignores the items when loading, because
+    // `createStoredLayout` takes the selections from the report.
     void selections() {
         for (const BYTE which : {hasRecordSelectionItem, hasGroupSelectionItem}) {
             if (selectionItems_ & which) AnalysisFormulaFieldItem().fields(record_, report_);
@@ -205,7 +205,7 @@ bool areKeysInLayout(const DSKeyList& keys, const RecordLayout& layout) {
 
 }  // namespace
 
-ErrorNumber takeStoredLayout(AnalysisState& state) {
+ErrorNumber createStoredLayout(AnalysisState& state) {
     SeenReport& seen = state.seen;
     // Creates the special fields that older reports lack. The next save refers to all of them, so the report
     // must contain them by then.
@@ -222,8 +222,8 @@ ErrorNumber takeStoredLayout(AnalysisState& state) {
     seen.hasDistinctRecords = DBDatabaseDefinition::readsDistinctRecords(state.report());
     seen.recordSelection.take(state.context->getRecordSelectionFormula(), seen.textOrder.ignoresCase());
     seen.groupSelection.take(state.context->getGroupSelectionFormula(), seen.textOrder.ignoresCase());
-    takeRunningTotals(state);
-    takeAlerts(state);
+    updateRunningTotals(state);
+    updateAlerts(state);
     return errors::none;
 }
 
@@ -236,7 +236,7 @@ ErrorNumber FirstPassAnalysisObject::load(TslvStream& stream) {
     ErrorNumber error =
         loadFields(stream, [this](RecordFields& record) { StateFields(record, *state_).move(); });
     if (!error) addLevelSummaryItems(*state_);
-    if (!error) error = takeStoredLayout(*state_);
+    if (!error) error = createStoredLayout(*state_);
     if (error) reset();
     // Marks the loaded analysis as valid without a check for changes, because it matches its records.
     state_->analysed = !error;

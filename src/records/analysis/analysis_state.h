@@ -130,12 +130,12 @@ struct AnalysisState : AnalysisFindings {
 // --- change_check.cpp
 ErrorNumber checkForChanges(AnalysisState& state);
 // These two store the report's current running totals and the sort fields of its groups in `state.seen`.
-void takeRunningTotals(AnalysisState& state);
-void takeGroupSortFields(AnalysisState& state);
-// These two store the current table names and alerts in `state.seen`. `takeTableNames` returns whether the
-// database may give other rows for the current tables, `takeAlerts` whether the alerts have changed.
-bool takeTableNames(AnalysisState& state);
-bool takeAlerts(AnalysisState& state);
+void updateRunningTotals(AnalysisState& state);
+void updateGroupSortFields(AnalysisState& state);
+// These two store the current table names and alerts in `state.seen`. `updateTableNames` returns whether the
+// database may give other rows for the current tables, `updateAlerts` whether the alerts have changed.
+bool updateTableNames(AnalysisState& state);
+bool updateAlerts(AnalysisState& state);
 
 // --- formula_analysis.cpp
 // Whether records have a place for the formula's value. Some kinds of formulas don't have one.
@@ -151,11 +151,11 @@ void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& c
 void layOutDatabaseFields(AnalysisState& state);
 // Stores the report's current summaries in `state.seen`. Returns false if the records lack a total that the
 // database must compute.
-bool takeSummaries(AnalysisState& state);
+bool updateSummaries(AnalysisState& state);
 // Called after loading, for the summaries that `DSReportContext::rebuildLevelSummaries` has added. Their
 // values are the last ones from the database in each record, unless the file contains their places.
 void layOutAddedSummaries(AnalysisState& state);
-void takeTotalledFields(SeenReport& seen);
+void updateTotalledFields(SeenReport& seen);
 // Creates all special fields that saved data can contain, even those that the report doesn't use yet: it may
 // use them later without reading the records again.
 ErrorNumber makeSpecialFields(const AnalysisState& state);
@@ -171,6 +171,6 @@ WORD computeLookAheadLevel(const AnalysisState& state);
 
 // --- analysis_records.cpp
 // Creates the layout for items that were loaded. Returns invalidRecord if their slots aren't valid.
-ErrorNumber takeStoredLayout(AnalysisState& state);
+ErrorNumber createStoredLayout(AnalysisState& state);
 
 }  // namespace varnock

@@ -47,7 +47,7 @@ public:
         checkGroupSorting();
         checkSummaries();
         checkSelections();
-        if (takeTableNames(state_)) changes_.set(DataChange::linking);
+        if (updateTableNames(state_)) changes_.set(DataChange::linking);
         checkRowsOrigin();
         checkGrouping();
         checkCrossTabs();
@@ -163,7 +163,7 @@ private:
             changes_.set(DataChange::runningTotalFields);
             changed_.push_back(field);
         }
-        if (changes_.has(DataChange::runningTotalFields)) takeRunningTotals(state_);
+        if (changes_.has(DataChange::runningTotalFields)) updateRunningTotals(state_);
     }
 
     void renewRunningTotalInfos() {
@@ -183,7 +183,7 @@ private:
         };
         if (std::ranges::equal(seen_.groupSortFields, context_.groupSortFields(), isSame)) return;
         changes_.set(DataChange::groupSorting);
-        takeGroupSortFields(state_);
+        updateGroupSortFields(state_);
     }
 
     // Compares the list of summaries. Deleting one is a change too, because totals are stored by the indexes
@@ -202,7 +202,7 @@ private:
         if (!changes_.has(DataChange::summaryFields)) return;
         state_.totallerInfo.reset();
         context_.rebuildLevelSummaries();
-        const bool areThere = takeSummaries(state_);
+        const bool areThere = updateSummaries(state_);
         const auto isOutdated = [&](const RDSummaryFieldDefinition* summary) {
             return dependsOnChanges(summary, changed_) || (textOrderChanged_ && summarizesTexts(*summary));
         };
@@ -222,7 +222,8 @@ private:
         if (std::exchange(seen_.viewTimeSelectionText, text) != text)
             changes_.set(DataChange::viewTimeSelection);
         // A changed group selection also affects alerts, because only selected groups trigger them.
-        if (takeAlerts(state_) || (changes_.has(DataChange::groupSelection) && !seen_.alertFormulas.empty()))
+        if (updateAlerts(state_) ||
+            (changes_.has(DataChange::groupSelection) && !seen_.alertFormulas.empty()))
             changes_.set(DataChange::alerts);
     }
 
@@ -390,7 +391,7 @@ ErrorNumber checkForChanges(AnalysisState& state) {
     return errors::none;
 }
 
-void takeRunningTotals(AnalysisState& state) {
+void updateRunningTotals(AnalysisState& state) {
     state.seen.runningTotalItems.clear();
     for (RDFieldDefinition* field : state.fieldsOf(FieldKind::runningTotal)) {
         state.seen.runningTotalItems.emplace_back(static_cast<RDRunningTotalFieldDefinition&>(*field));
@@ -402,13 +403,13 @@ SortFieldItem::SortFieldItem(const RDSortField& sort) : direction(sort.getSortDi
     if (objectCast<RDSummaryFieldDefinition>(sort.getField())) computes.take(*sort.getField());
 }
 
-void takeGroupSortFields(AnalysisState& state) {
+void updateGroupSortFields(AnalysisState& state) {
     state.seen.groupSortFields.clear();
     for (const RDSortField* sort : state.context->groupSortFields())
         state.seen.groupSortFields.emplace_back(*sort);
 }
 
-bool takeAlerts(AnalysisState& state) {
+bool updateAlerts(AnalysisState& state) {
     std::vector<RDFormulaFieldDefinition*> formulas;
     std::vector<CString> messages;
     for (const auto& alert : state.report().alerts().all()) {
@@ -456,7 +457,7 @@ bool isTableLinked(const RDReportDefinition& report, const CString& name) {
 
 }  // namespace
 
-bool takeTableNames(AnalysisState& state) {
+bool updateTableNames(AnalysisState& state) {
     const auto tidy = [](std::vector<CString>& names) {
         for (CString& name : names) name.trim();
         std::ranges::sort(names);

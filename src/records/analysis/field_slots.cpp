@@ -198,12 +198,12 @@ void layOutDatabaseFields(AnalysisState& state) {
         item.comesFromDatabase = isReadFromDatabase(state, item);
         if (item.comesFromDatabase) recurring.push_back(&item);
     }
-    takeTotalledFields(seen);
+    updateTotalledFields(seen);
     sizes.constantDatabaseLength = std::max<DWORD>(assignSlots(constant), 1);
     sizes.databaseLength = assignSlots(recurring) + sequenceNumberLength;
 }
 
-void takeTotalledFields(SeenReport& seen) {
+void updateTotalledFields(SeenReport& seen) {
     seen.totalledItems.clear();
     for (const auto* items : {&seen.summaryItems, &seen.spareSummaryItems}) {
         for (const AnalysisSummaryFieldItem& item : *items) {
@@ -215,7 +215,7 @@ void takeTotalledFields(SeenReport& seen) {
     }
 }
 
-bool takeSummaries(AnalysisState& state) {
+bool updateSummaries(AnalysisState& state) {
     SeenReport& seen = state.seen;
     for (AnalysisSummaryFieldItem& item : std::exchange(seen.summaryItems, {})) {
         if (!item.comesFromDatabase) continue;
@@ -256,11 +256,11 @@ void layOutAddedSummaries(AnalysisState& state) {
     }
     // Checks that the slots computed here are free in the stored records. If they aren't, the records don't
     // have these totals: leaves the summaries out, so that the next check finds them missing and has them
-    // read. If the layout isn't sound, the slots can't be checked yet: `takeStoredLayout` corrects those of
+    // read. If the layout isn't sound, the slots can't be checked yet: `createStoredLayout` corrects those of
     // older files later.
     if (end >= storedEnd || !stored->isSound())
         seen.summaryItems.insert(seen.summaryItems.end(), added.begin(), added.end());
-    takeTotalledFields(seen);
+    updateTotalledFields(seen);
 }
 
 ErrorNumber makeSpecialFields(const AnalysisState& state) {

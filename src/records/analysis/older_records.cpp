@@ -57,7 +57,7 @@ void readArchiveSection(ArchiveFields& archive, ArchiveSection section, Analysis
             }
             return;
         case ArchiveSection::selections:
-            // Reads the selections but ignores them, because `takeStoredLayout` takes them from the report.
+            // Reads the selections but ignores them, because `createStoredLayout` takes them from the report.
             for (AnalysisFormulaFieldItem& unused : FormulaItems(2)) {
                 archivedItem(archive, archivedKind::formula, archivedFormulaUnreadable,
                              [&](ArchiveFields& fields) { readItem(fields, unused); });
@@ -77,11 +77,11 @@ void readArchiveSection(ArchiveFields& archive, ArchiveSection section, Analysis
         case ArchiveSection::tableName:
             return archive.string(seen.tableNames.emplace_back());
         case ArchiveSection::currentTables:
-            takeTableNames(state);
+            updateTableNames(state);
             return;
         case ArchiveSection::currentGroupSorting:
             seen.sizes.groupsInRecordOrder = static_cast<WORD>(state.context->groupsInRecordOrder().size());
-            return takeGroupSortFields(state);
+            return updateGroupSortFields(state);
     }
     archive.fail(errors::wrongVersion);
 }
@@ -115,7 +115,7 @@ ErrorNumber FirstPassAnalysisObject::finishArchive(const RecordSizes& sizes, boo
     seen.sizes.printTimeFormulas = known.printTimeFormulas;
     seen.sizes.groupsInRecordOrder = known.groupsInRecordOrder;
     seen.hasNarrowTexts = true;
-    if (ErrorNumber error = takeStoredLayout(*state_)) {
+    if (ErrorNumber error = createStoredLayout(*state_)) {
         reset();
         return error;
     }
@@ -142,7 +142,7 @@ ErrorNumber FirstPassAnalysisObject::setPreviousState(std::unique_ptr<SavedRecor
     seen.sizes.constantDatabaseLength = records->headerCopySize();
     seen.hasNarrowTexts = true;
     seen.mode = 0;
-    if (ErrorNumber error = takeStoredLayout(*state_)) {
+    if (ErrorNumber error = createStoredLayout(*state_)) {
         reset();
         return error;
     }

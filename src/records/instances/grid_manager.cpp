@@ -219,7 +219,7 @@ ErrorNumber DSGridManager::store(TslvStream& stream) {
         });
     };
 
-    DWORD number = document_.takeBinaryDataNumber();
+    DWORD number = document_.nextBinaryDataNumber();
     if (streamNumber_ != 0) document_.destroyBinaryData(streamNumber_, analysisGridStreamName);
     const RecordStreamName name{
         .name = analysisGridStreamName, .number = number, .format = stream.creatorFlags()};

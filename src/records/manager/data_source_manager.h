@@ -255,7 +255,7 @@ private:
     // These two set aside computed OLAP grids and open cubes before a refresh, and restore them if it is
     // undone.
     void setCubeDataAside();
-    void takeCubeDataBack();
+    void restoreCubeData();
     void removeAllOwnSources();
     template <class Condition>
     void removeDataSources(Condition&& condition);
@@ -291,7 +291,7 @@ private:
     bool staysOut(const FirstPassAnalysisObject& analysis) const;
     // Discards what the database has reported about tables and grouping.
     void forgetDatabase();
-    void takeFormerRunsBack() const;
+    void restoreFormerRuns() const;
     ErrorNumber bringInLine(DSDataSource& source, const RunPreparation* next);
     // Returns all sources except the `DSDrillDownDataSource`s, which have no records of their own. If `of`
     // isn't null, returns only those of this data set.

@@ -113,9 +113,9 @@ ErrorNumber DataSourceManager::reopenCubes() {
     return errors::none;
 }
 
-void DataSourceManager::takeCubeDataBack() {
-    if (olapGridManager_) olapGridManager_->takeGridsBack();
-    for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->takeConnectionBack();
+void DataSourceManager::restoreCubeData() {
+    if (olapGridManager_) olapGridManager_->restoreGrids();
+    for (const OlapCubePtr& cube : report().getOlapCubes()->cubes()) cube->restoreConnection();
 }
 
 // --- Saving and loading

@@ -34,7 +34,7 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
         if (!checked) return setError(errors::notSupported);
         const auto followRun = [&](auto* follower) {
             const auto* run = next.parameters ? next.parameters->findParameterSet(&document_) : nullptr;
-            if (follower && run) follower->takeMissingValues(*run);
+            if (follower && run) follower->copyMissingValues(*run);
         };
         followRun(checked.get());
 
@@ -53,7 +53,7 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
     source = checked.get();
     if (!error) return errors::none;
     const CZErrorInfoPtr reason = ensureCurrentError(error);
-    if (checked && checked->recordHolder().isWaiting()) checked->recordHolder().takeFormerBack();
+    if (checked && checked->recordHolder().isWaiting()) checked->recordHolder().restoreFormerRun();
     return setCurrentError(reason);
 }
 
@@ -92,7 +92,7 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
         if (ErrorNumber error = compare(*former->analysis, now)) return error;
         if (source.isWaiting() ||
             (former->analysis != source.run().analysis && !source.effectsOf(*former, now).readsDatabase))
-            source.takeFormerBack();
+            source.restoreFormerRun();
     }
     FirstPassAnalysisObject* const seen = source.run().analysis.get();
     const bool isOfSet = seen == &dataSet.analysis();
@@ -109,7 +109,7 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
     if ((!next || next->forFile) && !isOfSet && source.hasSavedRecords() &&
         !hasColumnsOf(source, *ofSet.analysis) && !readsDatabase()) {
         if (source.run().layout->hasAllColumnsOf(*ofSet.analysis->layout())) {
-            if (ErrorNumber error = source.takeColumnsOf(*ofSet.analysis)) return error;
+            if (ErrorNumber error = source.switchAnalysis(*ofSet.analysis)) return error;
             now.analysis = ofSet.analysis;
         } else if (next) {
             now.changes.set(DataChange::databaseFields);
@@ -168,12 +168,12 @@ void DataSourceManager::beginSearch() {
 
 void DataSourceManager::endSearch() {
     isSearching_ = false;
-    takeFormerRunsBack();
+    restoreFormerRuns();
 }
 
-void DataSourceManager::takeFormerRunsBack() const {
+void DataSourceManager::restoreFormerRuns() const {
     for (DSDataSource* source : readingSources()) {
-        if (source->formerRun()) source->takeFormerBack();
+        if (source->formerRun()) source->restoreFormerRun();
     }
 }
 
@@ -184,7 +184,7 @@ void DataSourceManager::beginRefresh() {
 }
 
 void DataSourceManager::undoRefresh() {
-    if (origins_.beforeRefresh()) takeCubeDataBack();
+    if (origins_.beforeRefresh()) restoreCubeData();
     origins_.undoRefresh();
     resetDataSetStates();
 }
@@ -246,8 +246,8 @@ ErrorNumber DataSourceManager::prepareToStore() {
     // If only a part of the report has been read again, restores the former records of that part, because a
     // file must not mix old and new records.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
-    main.takeFormerRunsBack();
-    for (const DataSourceManager* subreport : main.subreportManagers()) subreport->takeFormerRunsBack();
+    main.restoreFormerRuns();
+    for (const DataSourceManager* subreport : main.subreportManagers()) subreport->restoreFormerRuns();
     if (checkForSavedDataChanges()) {
         clearCurrentError();
         // Updates the data set's levels here, because groups may have been added or deleted, and the failed

@@ -100,12 +100,12 @@ DataSourceManager::DSDataNode* DataSourceManager::findNode(const DSDataSourcePar
                                                            bool nearest) const {
     DSDataNode* node = findRoot(parameters);
     if (!node) return nullptr;
-    node->source->takeMissingValues(parameters);
+    node->source->copyMissingValues(parameters);
     for (const LONG number : parameters.groupPath().numbers()) {
         const auto child = node->children.find(number);
         if (child == node->children.end()) return nearest ? node : nullptr;
         node = child->second;
-        node->source->takeMissingValues(parameters);
+        node->source->copyMissingValues(parameters);
     }
     return node;
 }

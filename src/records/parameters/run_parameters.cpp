@@ -94,7 +94,7 @@ void DSReportParameters::replaceParameterSet(const DSDataSourceParameters& set) 
     }
 }
 
-void DSReportParameters::takeGivenValues(const DSDataSourceParameters& set) {
+void DSReportParameters::copyGivenValues(const DSDataSourceParameters& set) {
     DSDataSourceParameters* own = findParameterSet(set.document());
     if (!own) own = sets_.emplace_back(std::make_unique<DSDataSourceParameters>(set.document())).get();
     for (const auto& value : set.values()) {

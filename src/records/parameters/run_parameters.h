@@ -75,7 +75,7 @@ public:
     DSDataSourceParameters* ownSet() const;
     // Copies `set`. The copy replaces the existing set of the same document.
     void replaceParameterSet(const DSDataSourceParameters& set);
-    void takeGivenValues(const DSDataSourceParameters& set);
+    void copyGivenValues(const DSDataSourceParameters& set);
     bool hasAnySelection() const;
 
     bool isComplete(bool requireValues) const;

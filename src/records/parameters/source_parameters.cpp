@@ -173,7 +173,7 @@ ErrorNumber DSDataSourceParameters::syncWithParameterFields(bool requireValues, 
     return errors::none;
 }
 
-bool DSDataSourceParameters::takeMissingValues(const DSDataSourceParameters& run) {
+bool DSDataSourceParameters::copyMissingValues(const DSDataSourceParameters& run) {
     bool isGiven = false;
     for (const auto& value : run.values_) {
         if (!value->isCurrent(false) || findValue(value->getParameterField()->parameterNumber())) continue;

@@ -56,7 +56,7 @@ public:
     ErrorNumber syncWithParameterFields(bool requireValues, bool checkLinks, PromptList* toPrompt = nullptr);
     // Called for the parameters of a data source. Copies from `run` the values of parameters that have come
     // into use since the records were read. Returns whether any of them was given by the user or host.
-    bool takeMissingValues(const DSDataSourceParameters& run);
+    bool copyMissingValues(const DSDataSourceParameters& run);
     // Drops the values of parameters that aren't in use, so that a later run supplies them if they are needed
     // again.
     void dropUnusedValues();

@@ -119,7 +119,7 @@ public:
     // Fills `run` with the data to save. Writes the totals and constants to their own streams at once.
     ErrorNumber handOutRun(StoredRun& run);
     // Restores a run from the report's file. Its totals and records are loaded on first use.
-    ErrorNumber takeRun(StoredRun run, FirstPassAnalysisObject& analysis);
+    ErrorNumber restoreRun(StoredRun run, FirstPassAnalysisObject& analysis);
 
     // --- Variables (record_steps.cpp).
     FLFormulaVariableSet& formulaVariables() const noexcept { return *variables_; }
@@ -160,7 +160,7 @@ public:
     const RecordRun* formerRun() const noexcept { return former_.get(); }
     // Whether there is a former run and no pass has begun to replace it.
     bool isWaiting() const noexcept;
-    void takeFormerBack();
+    void restoreFormerRun();
     // Called for a subreport with the number of the database read that gave the main report's records.
     // Restores the subreport's former run if only that one belongs to the same read.
     void followRecordsAround(DWORD reading, bool isNew);
@@ -171,7 +171,7 @@ public:
     void dropFormerRun(bool evenForViewer = false) noexcept;
     // Switches to `analysis`: the next pass rereads the saved records without the columns that `analysis`
     // lacks.
-    ErrorNumber takeColumnsOf(FirstPassAnalysisObject& analysis);
+    ErrorNumber switchAnalysis(FirstPassAnalysisObject& analysis);
     // Switches to the analysis of another source, whose records have the same columns.
     void shareAnalysis(FirstPassAnalysisObject& analysis);
 
@@ -325,7 +325,7 @@ private:
     ErrorNumber moveSavedRecordsToPrevious();
     bool willRecordsComeSorted() const;
     // Switches to the analysis's record layout, and makes a new `run_.plan` for it.
-    void takeLayout();
+    void switchLayout();
     void decideTwoPasses();
     void forgetEarlierRecords();
     // Drops all data, including the former run.

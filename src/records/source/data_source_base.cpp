@@ -76,12 +76,12 @@ void DSDataSourceBase::setParameters(const DSDataSourceParameters& parameters) {
 
 bool DSDataSourceBase::serves(const DSDataSourceParameters& run) {
     if (!parameters_.serves(run)) return false;
-    takeMissingValues(run);
+    copyMissingValues(run);
     return true;
 }
 
-void DSDataSourceBase::takeMissingValues(const DSDataSourceParameters& run) {
-    if (parameters_.takeMissingValues(run)) parametersChanged();
+void DSDataSourceBase::copyMissingValues(const DSDataSourceParameters& run) {
+    if (parameters_.copyMissingValues(run)) parametersChanged();
 }
 
 void DSDataSourceBase::parametersChanged() {

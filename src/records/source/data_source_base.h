@@ -62,7 +62,7 @@ public:
     // values from `run`.
     bool serves(const DSDataSourceParameters& run);
     // Takes from `run` the values of parameters that the report has begun to use since the records were read.
-    void takeMissingValues(const DSDataSourceParameters& run);
+    void copyMissingValues(const DSDataSourceParameters& run);
     // Drops values of unused parameters, so that a later run supplies them if they are needed again.
     void dropUnusedValues() { parameters_.dropUnusedValues(); }
     // Returns a number that is unique in the process and higher than those of older sources. Function

@@ -94,7 +94,7 @@ public:
     }
 
 private:
-    ErrorNumber takeLongText(const BoundField& field, TextView text) override {
+    ErrorNumber receiveLongText(const BoundField& field, TextView text) override {
         filling_->storeText(layout_->slots(RecordArea::database)[&field - fields_.data()], text);
         return errors::none;
     }

@@ -211,7 +211,7 @@ ErrorNumber DSDataSource::runFirstPass(const Slice& slice) {
         event.logStop(control_.halted ? u"halt background processing" : u"Cancelled");
         invalidateSavedRecords();
         changesHandled_ = false;
-        if (isWaiting()) takeFormerBack();
+        if (isWaiting()) restoreFormerRun();
         return errors::none;
     }
     error = ended && reader_ ? finishFirstPass(slice.sink) : errors::none;
@@ -388,7 +388,7 @@ ErrorNumber DSDataSource::cleanUpAfterError(ErrorNumber error) {
     const CZErrorInfoPtr recorded = ensureCurrentError(error);
     if (!run_.valid.savedRecords) {
         invalidateSavedRecords();
-        if (isWaiting()) takeFormerBack();
+        if (isWaiting()) restoreFormerRun();
     } else {
         abandonSeparatePass();
     }

@@ -84,7 +84,7 @@ void DSDataSource::dropFormerRun(bool evenForViewer) noexcept {
     if (!isWaiting() && (hasRead || getDataSourceManager().isSearching())) former_.reset();
 }
 
-void DSDataSource::takeFormerBack() {
+void DSDataSource::restoreFormerRun() {
     DiagnosticsEvent event(u"Taking the former records back");
     const std::unique_ptr<RecordRun> former = std::move(former_);
     forgetRecords();
@@ -100,10 +100,10 @@ void DSDataSource::followRecordsAround(DWORD reading, bool isNew) {
     // have been read for another source of the main report.
     if (isNew && run_.valid.savedRecords) return;
     readingAround_ = reading;
-    if (isBelowOtherRecords() && former_ && former_->readingAround == reading) takeFormerBack();
+    if (isBelowOtherRecords() && former_ && former_->readingAround == reading) restoreFormerRun();
 }
 
-ErrorNumber DSDataSource::takeColumnsOf(FirstPassAnalysisObject& analysis) {
+ErrorNumber DSDataSource::switchAnalysis(FirstPassAnalysisObject& analysis) {
     if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
     run_.analysis = &analysis;
     changesHandled_ = false;

@@ -138,7 +138,7 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
         if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
     }
 
-    takeLayout();
+    switchLayout();
     if (!run_.isUnicode) {
         if (ErrorNumber error = widenRecords(oldestRecords)) return error;
     }
@@ -171,7 +171,7 @@ bool DSDataSource::willRecordsComeSorted() const {
     return !root_ && !run_.previousRecords && run_.analysis->decideSortPushDown();
 }
 
-void DSDataSource::takeLayout() {
+void DSDataSource::switchLayout() {
     run_.layout = run_.analysis->layout();
     run_.plan = RecordPlan(*context_, *run_.layout, parameters());
     currentRecord_->releaseRecord();

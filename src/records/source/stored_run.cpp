@@ -52,7 +52,7 @@ ErrorNumber DSDataSource::keepOnlyRecords() {
     changesHandled_ = false;
     if (run_.valid.savedRecords) run_.previousRecords = run_.records;
     invalidateSavedRecords();
-    takeLayout();
+    switchLayout();
     // Converts texts with one byte per character to UTF-16 only if the record layout, which several sources
     // share, has already been converted for another source.
     if (!run_.isUnicode && run_.analysis->getWidening()) {
@@ -121,14 +121,14 @@ ErrorNumber DSDataSource::storeSideStreams(StoredRun& run) {
 
 // --- Loading
 
-ErrorNumber DSDataSource::takeRun(StoredRun run, FirstPassAnalysisObject& analysis) {
+ErrorNumber DSDataSource::restoreRun(StoredRun run, FirstPassAnalysisObject& analysis) {
     run_.analysis = &analysis;
     // A source that selects by alerts needs no stored run: on its next use it selects again among the records
     // of `root_`.
     if (root_) return errors::none;
     run.analysis = &analysis;
     run_ = run;
-    takeLayout();
+    switchLayout();
     if (run.valid.totaller) totallerStream_.attach(run.totallerPlace);
     if (!run.valid.savedRecords) {
         constantsStream_.attach(run.constantsPlace);

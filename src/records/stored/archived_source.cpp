@@ -120,7 +120,7 @@ ErrorNumber readArchivedReading(CArchive& archive, DSDataSource& source,
     if (fields.error()) return fields.error();
     if (ErrorNumber error = analysis.finishArchive(sizes, true)) return error;
 
-    // `totallerType` stays 0, so that `takeRun` drops the old totals. They are computed again from the
+    // `totallerType` stays 0, so that `restoreRun` drops the old totals. They are computed again from the
     // converted records.
     run.valid.savedRecords = bool(run.records);
     run.constantDatabaseValues = sizes.constantDatabaseFields;
@@ -129,7 +129,7 @@ ErrorNumber readArchivedReading(CArchive& archive, DSDataSource& source,
         run.records->setRecordLayout(analysis.layout());
         run.view->setSavedRecords(run.records.get());
     }
-    return source.takeRun(std::move(run), analysis);
+    return source.restoreRun(std::move(run), analysis);
 }
 
 }  // namespace

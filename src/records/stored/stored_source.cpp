@@ -253,7 +253,7 @@ ErrorNumber loadReading(TslvStream& stream, const SourceSurroundings& surroundin
         run.totallerUnicode = base.totallerUnicode;
         if (run.valid.savedRecords) base.giveTo(*source);
     }
-    if (ErrorNumber error = source->takeRun(std::move(run), surroundings.analysis)) return error;
+    if (ErrorNumber error = source->restoreRun(std::move(run), surroundings.analysis)) return error;
     loaded = std::move(source);
     return errors::none;
 }

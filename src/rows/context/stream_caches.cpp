@@ -129,7 +129,7 @@ ErrorNumber SubStorageCache::closeStorage(DWORD number, const CString& name, ISt
 
 DWORD SubStorageCache::assignStorageNumber(DWORD number, const CString& name, IStorage* storage) {
     Entry& entry = findOrAddEntry(number, name, storage);
-    if (entry.assignedNumber == 0) entry.assignedNumber = document_.takeBinaryDataNumber();
+    if (entry.assignedNumber == 0) entry.assignedNumber = document_.nextBinaryDataNumber();
     return entry.assignedNumber;
 }
 

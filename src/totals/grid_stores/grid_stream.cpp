@@ -54,7 +54,7 @@ ErrorNumber GridStream::save(TslvStream& stream,
 }
 
 ErrorNumber GridStream::writeGridStream(SpillFile& store, DWORD& number, DWORD& length) {
-    number = document_.takeBinaryDataNumber();
+    number = document_.nextBinaryDataNumber();
     auto file = document_.openBinaryData(number, stgm::create | stgm::write | stgm::shareExclusive, name_);
     if (!file) return setError(errors::fileFailed);
     ErrorNumber error = store.compressTo(*file, length, nullptr);

@@ -135,7 +135,7 @@ bool DSOlapGridManager::hasGridsAside(RDOlapGridObject& object) const {
     return found != grids_.end() && !found->second.former.empty();
 }
 
-void DSOlapGridManager::takeGridsBack() {
+void DSOlapGridManager::restoreGrids() {
     for (auto& [object, grids] : grids_) {
         if (canBeComputed(*object)) grids.present = std::exchange(grids.former, {});
     }

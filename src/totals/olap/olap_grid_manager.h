@@ -25,10 +25,10 @@ public:
     // Deletes all grids, including those in the report's file, so that the cubes are read again.
     void discardAll();
     // Sets the grids aside for a refresh, so that they are computed again, except those that can't be
-    // computed. `takeGridsBack` restores them.
+    // computed. `restoreGrids` restores them.
     void setGridsAside();
     bool hasGridsAside(RDOlapGridObject& object) const;
-    void takeGridsBack();
+    void restoreGrids();
 
     // --- Saving and loading.
     // Saves the grids. `hasFormerRecords` means that the file gets the records from before a refresh, and
