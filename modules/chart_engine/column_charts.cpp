@@ -232,7 +232,10 @@ private:
         };
         for (int group : order_) {
             const auto column = stacks.next(series, group);
-            column ? run.push_back({group, *column}) : flush();
+            if (column)
+                run.push_back({group, *column});
+            else
+                flush();
         }
         flush();
     }

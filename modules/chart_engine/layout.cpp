@@ -21,7 +21,10 @@ void drawHeading(Canvas& canvas, Title which, short object, Attribute<short> sho
         canvas.text({object}, std::move(line), font, {at, isFoot ? Align::right : Align::centre});
         at.y += font.height;
     }
-    isFoot ? area.bottom -= height + gap : area.top += height + gap / 2;
+    if (isFoot)
+        area.bottom -= height + gap;
+    else
+        area.top += height + gap / 2;
 }
 
 std::vector<CString> namesIn(const ChartData& data) {

@@ -78,8 +78,10 @@ void drawPoints(Canvas& canvas, const ChartData& data, const Box& area) {
             const double radius = std::max(
                 20.0, frame.shorterSide() * 0.11 * std::sqrt(largest > 0 ? std::abs(size) / largest : 0));
             const Points circle = arcOf(at, {radius, radius}, 0, 360);
-            size < 0 ? canvas.area(element, circle, Brush::none(), paint.linePen())
-                     : canvas.area(element, circle, paint.brush(), paint.edge({PenStyle::solid, 10, white}));
+            if (size < 0)
+                canvas.area(element, circle, Brush::none(), paint.linePen());
+            else
+                canvas.area(element, circle, paint.brush(), paint.edge({PenStyle::solid, 10, white}));
             labels.add(series, group, size, at + above * radius, above);
         } else {
             const MarkerStyle marker = markerStyleOf(graph, data, series);

@@ -139,7 +139,10 @@ private:
             writeGrid(*static_cast<const ExportGridRecord*>(object.kindRecord));
         if (object.kind != exportSubreportObject) return;
         const auto& subreport = *static_cast<const ExportSubreportRecord*>(object.kindRecord);
-        subreport.report ? writeReport(*subreport.report) : line(u"Shown on demand");
+        if (subreport.report)
+            writeReport(*subreport.report);
+        else
+            line(u"Shown on demand");
     }
 
     void writeField(const ExportFieldValueRecord& value) {

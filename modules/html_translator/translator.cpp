@@ -49,7 +49,10 @@ public:
     void run() const {
         KeptBytes data = readWholeFile(source_);
         Output out(target_);
-        isOfPage_ ? writePage(out, readPageData(data)) : writeTree(out, splitIntoRecords(data));
+        if (isOfPage_)
+            writePage(out, readPageData(data));
+        else
+            writeTree(out, splitIntoRecords(data));
         out.commit();
     }
 

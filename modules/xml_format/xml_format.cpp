@@ -196,8 +196,10 @@ private:
         // there to hide it.
         if (displayString) return;
         leafWith("Value", [&, type = field.field->valueType](std::string& line) {
-            isText(type) ? appendEscaped(line, static_cast<ExportText>(value))
-                         : appendPlainValue(line, type, value);
+            if (isText(type))
+                appendEscaped(line, static_cast<ExportText>(value));
+            else
+                appendPlainValue(line, type, value);
         });
     }
 

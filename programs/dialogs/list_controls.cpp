@@ -80,7 +80,10 @@ private:
                                             QTreeWidgetItem::UserType + static_cast<int>(rows_.size()));
             if (item.icon != wire::Icon::none) row->setIcon(0, iconOf(item.icon));
             ancestors.resize(std::min(ancestors.size(), static_cast<std::size_t>(item.depth)));
-            ancestors.empty() ? roots.append(row) : ancestors.back()->addChild(row);
+            if (ancestors.empty())
+                roots.append(row);
+            else
+                ancestors.back()->addChild(row);
             ancestors.push_back(row);
             rows_.push_back(row);
         }

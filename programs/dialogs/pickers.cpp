@@ -28,7 +28,10 @@ public:
         button_.setMenu(new QMenu(button));
         connect(button_.menu(), &QMenu::aboutToShow, this, [this] {
             button_.menu()->clear();
-            isDate() ? addCalendar() : addClock();
+            if (isDate())
+                addCalendar();
+            else
+                addClock();
         });
     }
 

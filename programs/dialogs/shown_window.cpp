@@ -29,7 +29,10 @@ void ShownWindow::apply(const wire::WindowUpdate& update) {
     if (!dialog_) return;
     const wire::WindowState former = std::exchange(state_, update.state);
     dialog_->setWindowTitle(toQt(state_.caption));
-    state_.isBusy ? dialog_->setCursor(Qt::BusyCursor) : dialog_->unsetCursor();
+    if (state_.isBusy)
+        dialog_->setCursor(Qt::BusyCursor);
+    else
+        dialog_->unsetCursor();
     if (state_.beeps != former.beeps) QApplication::beep();
     for (const DWORD key : update.removedKeys) controls_.erase(key);
     for (const wire::ControlState& state : update.controls) {

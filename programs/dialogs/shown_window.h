@@ -24,7 +24,10 @@ protected:
         reject();
     }
     void keyPressEvent(QKeyEvent* press) override {
-        press->matches(QKeySequence::Cancel) ? reject() : Base::keyPressEvent(press);
+        if (press->matches(QKeySequence::Cancel))
+            reject();
+        else
+            Base::keyPressEvent(press);
     }
 
     const DWORD window_;

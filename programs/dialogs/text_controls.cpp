@@ -59,7 +59,10 @@ protected:
         if (std::exchange(field_, field) == field || !field) return;
         if (field != widget()) field->installEventFilter(this);
         connect(field, &QLineEdit::textEdited, this, [this](const QString& text) {
-            isForModel() ? passToModel(text) : send(wire::EventKind::textChanged, 0, 0, text);
+            if (isForModel())
+                passToModel(text);
+            else
+                send(wire::EventKind::textChanged, 0, 0, text);
         });
     }
 
@@ -100,7 +103,10 @@ private:
 
     void showText() {
         field_->setText(toQt(state().text));
-        widget()->hasFocus() ? showSelection() : field_->home(false);
+        if (widget()->hasFocus())
+            showSelection();
+        else
+            field_->home(false);
     }
 
     void showSelection() {
@@ -169,8 +175,10 @@ private:
         if (former != edited) {
             send(wire::EventKind::textSelected, static_cast<LONG>(first.first - former.begin()),
                  static_cast<LONG>(last.first.base() - former.begin()));
-            added.isEmpty() ? sendKey(wire::Key::erase)
-                            : send(wire::EventKind::pasted, 0, 0, added.left(longestTypedText));
+            if (added.isEmpty())
+                sendKey(wire::Key::erase);
+            else
+                send(wire::EventKind::pasted, 0, 0, added.left(longestTypedText));
         }
         showText();
     }

@@ -88,8 +88,10 @@ protected:
 TEST_F(LegacyReport, ShowsItsSavedDataAndIsSavedInTheCurrentFormat) {
     for (const bool isCompound : {false, true}) {
         for (const AccessMode mode : {AccessMode::edit, AccessMode::readOnly}) {
-            isCompound ? writeCompound("old.rpt", groupedSales().bytes())
-                       : void(folder_.write("old.rpt", groupedSales().bytes()));
+            if (isCompound)
+                writeCompound("old.rpt", groupedSales().bytes());
+            else
+                folder_.write("old.rpt", groupedSales().bytes());
             const std::string before = folder_.read("old.rpt");
             {
                 const Document document = open("old.rpt", mode);

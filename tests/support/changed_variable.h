@@ -20,7 +20,10 @@ public:
 
 private:
     void set(const std::optional<std::string>& value) const {
-        value ? ::setenv(name_, value->c_str(), 1) : ::unsetenv(name_);
+        if (value)
+            ::setenv(name_, value->c_str(), 1);
+        else
+            ::unsetenv(name_);
     }
 
     const char* const name_;

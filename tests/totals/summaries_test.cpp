@@ -183,7 +183,10 @@ TEST(Summaries, FindTheMostFrequentOfThousandsThatComeAndGo) {
         // Most values are rare. The frequent values change after 5000 steps.
         const int value = random() % 4 ? static_cast<int>(random() % 3000) : i / 5000 * 700 + i % 3;
         const bool goes = i % 5000 > 4000 && counts.contains(value);
-        goes ? values.remove(value) : values.add(value);
+        if (goes)
+            values.remove(value);
+        else
+            values.add(value);
         if ((counts[value] += goes ? -1 : 1) == 0) counts.erase(value);
         if (i % 100 != 0) continue;
         std::vector<std::pair<int, int>> ranking;

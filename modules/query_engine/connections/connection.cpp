@@ -243,8 +243,10 @@ HRESULT Connection::setConnectionString(TextView text) {
                 return old->isFromFile() && isSameEngineName(old->name, setting.name) &&
                        old->text() == setting.value;
             });
-            isFromFile ? property.setValueFromFile(Variant(setting.value))
-                       : property.setValue(Variant(setting.value));
+            if (isFromFile)
+                property.setValueFromFile(Variant(setting.value));
+            else
+                property.setValue(Variant(setting.value));
         }
     });
 }

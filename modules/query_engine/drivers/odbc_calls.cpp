@@ -80,8 +80,12 @@ std::jthread OdbcHandle::startCancelling(std::timed_mutex& atWork) const noexcep
         reserveThreadMemory();
         using std::chrono::milliseconds;
         for (milliseconds pause{0}; !lockWithin(atWork, pause);
-             pause = std::clamp(2 * pause, milliseconds(20), milliseconds(1000)))
-            session_->endQuery ? session_->endQuery() : void(SQLCancel(handle_));
+             pause = std::clamp(2 * pause, milliseconds(20), milliseconds(1000))) {
+            if (session_->endQuery)
+                session_->endQuery();
+            else
+                SQLCancel(handle_);
+        }
         atWork.unlock();
     };
     try {

@@ -89,8 +89,10 @@ struct AreaMembers : PrintOptionMembers<AreaOptions>, GroupMembers {
     static void ConditionFormula(RDArea& area, Argument name, TextView text) {
         RDReportDocument& document = *changeableReportOf(area).document();
         const PrintCondition& condition = printConditionOf(name);
-        condition.pageOption ? writePageCondition(document, area, condition, text)
-                             : writePrintCondition(document, area.options(), condition, text);
+        if (condition.pageOption)
+            writePageCondition(document, area, condition, text);
+        else
+            writePrintCondition(document, area.options(), condition, text);
         markChanged(document);
     }
 

@@ -27,7 +27,10 @@ FieldReference fieldToSortBy(RDReportDefinition& report, IDispatch* given, bool 
 }
 
 void changeSort(RDReportDefinition& report, bool sortsRecords, const std::function<void()>& change) {
-    sortsRecords ? change() : report.changeGroupSort(change);
+    if (sortsRecords)
+        change();
+    else
+        report.changeGroupSort(change);
     report.changed(ReportChange::sortFields);
 }
 

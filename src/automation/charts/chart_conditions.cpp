@@ -127,7 +127,10 @@ struct ChartConditionsMembers : CollectionMembers {
         const auto add = [&](const RDGroupOptions& options) {
             if (changeChartValues(chart, [&] { values.addGroupOptions(options); })) announceChart(chart);
         };
-        chart.isRecordLevel() ? add(ownGroupOn(*field.get())) : add(reportGroupOn(*field.get(), values));
+        if (chart.isRecordLevel())
+            add(ownGroupOn(*field.get()));
+        else
+            add(reportGroupOn(*field.get(), values));
     }
 
     static void Delete(RDChartObject& chart, Argument given) {

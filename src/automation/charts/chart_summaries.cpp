@@ -51,8 +51,10 @@ struct ChartSummariesMembers : CollectionMembers {
         require(details || (summary && summary->areaPair()), refusal::invalidFieldName,
                 u"A chart of groups shows their summaries, such as Sum({table.column}, {table.group}).");
         const auto add = [&] {
-            details ? check(details->addSummary(summaryOfRecords(*field.get())))
-                    : values.addSummaryField(field.get());
+            if (details)
+                check(details->addSummary(summaryOfRecords(*field.get())));
+            else
+                values.addSummaryField(field.get());
         };
         if (changeChartValues(chart, add)) announceChart(chart);
     }

@@ -133,7 +133,10 @@ struct ParameterMembers : FieldMembers, CurrentValueMembers {
         changeParameter(parameter, ReportChange::parameter, [&] {
             const ValueCopy taken = takeDefault(parameter, value, type);
             require(!taken || NumberOfDefaultValues(parameter) < INT16_MAX);
-            taken ? parameter.setDefaultValue(taken) : void(parameter.deleteDefaultValue(0));
+            if (taken)
+                parameter.setDefaultValue(taken);
+            else
+                parameter.deleteDefaultValue(0);
         });
     }
     static void SetNthDefaultValue(Parameter& parameter, LONG index, Argument value) {

@@ -109,7 +109,10 @@ bool reshapeCrossTab(RDCrossTabObject& crossTab, const std::function<void()>& ch
         crossTab.computeLayout();
         fitSection(sectionOf(crossTab));
     }
-    living ? announce(crossTab, ReportChange::untold) : markChanged(document);
+    if (living)
+        announce(crossTab, ReportChange::untold);
+    else
+        markChanged(document);
     return static_cast<bool>(living);
 }
 

@@ -221,7 +221,10 @@ struct BoxMembers : DrawingMembers {
         constexpr Outcome roundAndOpen = Outcome::message(31431);
         requireDesign(sectionOf(box));
         require(on || !box.getBorderFormat().isRounded(), roundAndOpen);
-        on ? closeAtPageBreak(box) : ReportObjectMembers::CloseAtPageBreak(box, false);
+        if (on)
+            closeAtPageBreak(box);
+        else
+            ReportObjectMembers::CloseAtPageBreak(box, false);
     }
 };
 

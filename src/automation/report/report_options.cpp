@@ -40,7 +40,10 @@ CString SummaryText::operator()(HostedReport& report) const {
 }
 
 void SummaryText::operator()(HostedReport& report, TextView text) const {
-    isSetInJobs ? requireNoOperation(report) : requireNoJob(report);
+    if (isSetInJobs)
+        requireNoOperation(report);
+    else
+        requireNoJob(report);
     CZSummaryInfo& summary = existing(report.rootReport().summaryInfo());
     const CString before = summary.getStringProperty(id);
     require(summary.setProperty(id, text), E_OUTOFMEMORY);

@@ -84,8 +84,12 @@ private:
     }
 
     void titleFlags() {
-        for (const auto& which : storedTitles)
-            which ? record_.int16(style_.title(*which).isByDefault) : record_.spare16();
+        for (const auto& which : storedTitles) {
+            if (which)
+                record_.int16(style_.title(*which).isByDefault);
+            else
+                record_.spare16();
+        }
     }
 
     void titlePrefixes() {

@@ -107,8 +107,10 @@ void QEObjectRef::completePath(TextView folder) const {
     for (const QEPropertyPtr& property : connection_->properties().items) {
         const CString path = property->text();
         if (path.empty() || path == whole || folder + path != whole) continue;
-        property->isFromFile() ? property->setValueFromFile(Variant(whole.view()))
-                               : property->setValue(Variant(whole.view()));
+        if (property->isFromFile())
+            property->setValueFromFile(Variant(whole.view()));
+        else
+            property->setValue(Variant(whole.view()));
     }
 }
 

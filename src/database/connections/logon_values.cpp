@@ -159,7 +159,10 @@ void QEObjectRef::changeProperty(TextView name, const std::function<void()>& cha
     change();
     const CString now = getProperty(name);
     if (now.empty()) return;
-    wasFile ? followFile(name, former, now) : followServer(name, former, now);
+    if (wasFile)
+        followFile(name, former, now);
+    else
+        followServer(name, former, now);
 }
 
 // Sets the properties in `names`, except `changed`, if they have a value. Doesn't add missing ones, because

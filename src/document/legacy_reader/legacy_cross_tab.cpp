@@ -67,7 +67,10 @@ void LegacyReportReader::readCrossTab() {
             std::max(counts.rows, counts.columns) <= maxCrossTabGroups);
 
     crossTabSection_ = report().getReportAreaPair()->createSection(false, 1);
-    isGridOfItems ? readSection() : SectionRecord(record).giveOptionsToSection(*crossTabSection_);
+    if (isGridOfItems)
+        readSection();
+    else
+        SectionRecord(record).giveOptionsToSection(*crossTabSection_);
 
     std::unique_ptr<RDCrossTabObject> made = RDCrossTabObject::create(*crossTabSection_);
     if (!made) fail(errors::memoryFull);
@@ -76,7 +79,10 @@ void LegacyReportReader::readCrossTab() {
     crossTab_->setShowCellMargins(false);
     crossTab_->setPosition({isGridOfItems ? boundedLength(record.signedWord(4)) : 0, 0});
     crossTabSection_->addObject(std::move(made));
-    isGridOfItems ? readOlderCrossTabGrid(counts) : readCrossTabFields(counts);
+    if (isGridOfItems)
+        readOlderCrossTabGrid(counts);
+    else
+        readCrossTabFields(counts);
 }
 
 void LegacyReportReader::readCrossTabFields(PerAxis<WORD> counts) {

@@ -76,7 +76,10 @@ std::unique_ptr<SavedRecordFile> LegacyReportReader::load(bool skipsSavedData) {
     for (WORD left = header_.boxes; left > 0; --left) readBoxObject();
     fitObjectsToSections();
 
-    savedData_ ? readSavedData() : skipSavedData();
+    if (savedData_)
+        readSavedData();
+    else
+        skipSavedData();
     document_.setSaveDataWithReport(savedData_ != nullptr);
     convertCrossTabSection();
     fixOlderSectionOptions();

@@ -251,7 +251,10 @@ void RDFormulaFieldDefinitionBase::claimToWords(bool claim) {
     FLUserFunctionUsage* libraries = engine ? engine->userFunctions() : nullptr;
     if (!libraries) return;
     usesToWordsModule_ = claim;
-    claim ? libraries->addFormulaUser() : libraries->removeFormulaUser();
+    if (claim)
+        libraries->addFormulaUser();
+    else
+        libraries->removeFormulaUser();
 }
 
 void RDFormulaFieldDefinitionBase::setValueType(ValueType type) {

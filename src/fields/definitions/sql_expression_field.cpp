@@ -99,7 +99,10 @@ void RDSQLExpressionFieldDefinition::addUse() {
     RDFieldDefinition::addUse();
     if (useCount() > 1) return;
     // Ignores the error: reading the records prepares the expression again and reports what is wrong.
-    prepared_ ? setUsedFields(usedFields()) : prepare().ignore();
+    if (prepared_)
+        setUsedFields(usedFields());
+    else
+        prepare().ignore();
 }
 
 void RDSQLExpressionFieldDefinition::releaseUse() {

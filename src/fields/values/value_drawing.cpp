@@ -39,15 +39,19 @@ public:
         LONG right = box_.right;
         if (!parts.leadingFixed.full.empty()) {
             const LONG width = widthOf(context_, parts.leadingFixed.full);
-            parts.leadingFixedSignInside ? drawAt(left, parts.leadingFixed)
-                                         : drawUpTo(left + width, parts.leadingFixed);
+            if (parts.leadingFixedSignInside)
+                drawAt(left, parts.leadingFixed);
+            else
+                drawUpTo(left + width, parts.leadingFixed);
             left += width;
             if (left >= right) return;
         }
         if (!parts.trailingFixed.full.empty()) {
             const LONG width = widthOf(context_, parts.trailingFixed.full);
-            parts.trailingFixedSignInside ? drawUpTo(right, parts.trailingFixed)
-                                          : drawAt(right - width, parts.trailingFixed);
+            if (parts.trailingFixedSignInside)
+                drawUpTo(right, parts.trailingFixed);
+            else
+                drawAt(right - width, parts.trailingFixed);
             right -= width;
             if (right <= left) return;
         }

@@ -83,8 +83,12 @@ void PagedDocument::resetFormattedPages(bool discardPages) {
     for (DataDocument* subreport : subreportDocuments()) {
         static_cast<PagedDocument*>(subreport)->resetFormattedPages(discardPages);
     }
-    for (const auto& store : pageStores_)
-        discardPages ? store->discardPagesFrom(1) : store->discardEntriesFrom(1);
+    for (const auto& store : pageStores_) {
+        if (discardPages)
+            store->discardPagesFrom(1);
+        else
+            store->discardEntriesFrom(1);
+    }
     if (discardPages) ++rootPaged().changeCount_;
     // Drops what is known about the report's sections, because it may include changes that a host has made
     // for a single format event.
@@ -154,8 +158,12 @@ void PagedDocument::notifyChange(CObject* sender, DWORD hint, CZChangeData* reco
     // itself when it verifies the database.
     using enum ReportChange;
     if (const ReportChange change{hint};
-        change == objectDeleted || change == sectionDeleted || change == groupDeleted)
-        root.isProcessing() ? root.resetFormattedPages(false) : root.discardViewFormatInfos();
+        change == objectDeleted || change == sectionDeleted || change == groupDeleted) {
+        if (root.isProcessing())
+            root.resetFormattedPages(false);
+        else
+            root.discardViewFormatInfos();
+    }
     DataDocument::notifyChange(sender, hint, record);
 }
 

@@ -128,7 +128,10 @@ void PageFlow::placeCell() noexcept {
     position_.y = std::min(bottom + gap_.cy, body_.cy);
     rowBottom_ = std::max(rowBottom_, position_.y);
     if (goesAcross_) {
-        fitsAnotherColumn() ? startNextColumn() : startNextRow();
+        if (fitsAnotherColumn())
+            startNextColumn();
+        else
+            startNextRow();
     } else if (isLabels_ && position_.y + cell_.cy > body_.cy && fitsAnotherColumn()) {
         startNextColumn();
     }

@@ -70,7 +70,10 @@ bool CZDoc::saveDocument(TextView path, DWORD flags) {
     const bool isKept = isRemember();
     const ErrorNumber error = guarded([&] {
         try {
-            path.empty() ? saveToOwnStorage(flags) : writeFile(path, isKept, flags);
+            if (path.empty())
+                saveToOwnStorage(flags);
+            else
+                writeFile(path, isKept, flags);
         } catch (...) {
             if (!path.empty()) reportCurrentException(path, true, messages::failedToSave);
             throw;

@@ -197,7 +197,10 @@ void RDReportDefinition::changed(ReportChange change, RDReportObject* object, CZ
         if (change == ReportChange::formulaText || change == ReportChange::parameter)
             document.dropPreviewPicture();
     }
-    document.isProcessing() ? document.noteUnsavedChange() : document.setModified(true, false);
+    if (document.isProcessing())
+        document.noteUnsavedChange();
+    else
+        document.setModified(true, false);
     // Notifies hosts last, because they may delete a subreport with its document.
     if (change != ReportChange::untold) document.notifyChange(nullptr, static_cast<DWORD>(change), record);
 }

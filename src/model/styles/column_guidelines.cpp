@@ -498,7 +498,10 @@ void ColumnGuidelineBuilder::applyColumns() const {
             for (const LayoutElement* element : column.members) {
                 if (isOfRecords(*element) != areValues) continue;
                 const bool isObject = element->kind == LayoutElement::Kind::object;
-                isObject ? placeObject(*element, column) : placeEnd(*element, column);
+                if (isObject)
+                    placeObject(*element, column);
+                else
+                    placeEnd(*element, column);
             }
         }
     }

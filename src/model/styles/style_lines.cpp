@@ -307,7 +307,10 @@ void drawTableLines(const StylePass& pass) {
     if (!pass.isTable()) return;
     // The box of a whole table extends from the page header to the page footer, which subreports don't have.
     const bool isWhole = pass.style == QVReportFormatStyle::table && pass.report.getPageAreaPair();
-    isWhole ? drawTable(pass, details) : drawDropTable(pass, details);
+    if (isWhole)
+        drawTable(pass, details);
+    else
+        drawDropTable(pass, details);
 }
 
 // Gives objects a background that hides the lines of a table behind their words.

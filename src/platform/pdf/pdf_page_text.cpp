@@ -432,7 +432,10 @@ void Page::drawGlyphs(const ScaledFont& font, PathPoint start, const GlyphRun& r
     }
     placeText(font, start);
     const PlainText plain = findPlainText(font, run, part);
-    plain.font ? showPlainText(plain) : showGlyphs(font, run, part);
+    if (plain.font)
+        showPlainText(plain);
+    else
+        showGlyphs(font, run, part);
 }
 
 void Page::endText() {

@@ -243,7 +243,10 @@ void layOutAddedSummaries(AnalysisState& state) {
     for (RDSummaryFieldDefinition* summary : state.context->collectSummaries(true)) {
         if (summary->owner() == state.report().getFieldManager()) continue;
         AnalysisSummaryFieldItem item(summary);
-        takeSparePlace(seen, item) ? seen.summaryItems.push_back(item) : added.push_back(item);
+        if (takeSparePlace(seen, item))
+            seen.summaryItems.push_back(item);
+        else
+            added.push_back(item);
     }
     DWORD end = stored->databaseLength() - sequenceNumberLength;
     for (std::size_t index = added.size(); index-- > 0;) {

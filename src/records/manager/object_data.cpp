@@ -188,8 +188,10 @@ void DataSourceManager::discardCrossTabData(RDGridObject& crossTab) {
 void DataSourceManager::discardAnalysisData(RDAnalysisObject& object, bool removeInstances) {
     if (gridManager_) gridManager_->removeGridsOf(object);
     if (!objectInstanceManager_) return;
-    removeInstances ? objectInstanceManager_->removeInstancesOf(object)
-                    : objectInstanceManager_->releaseCachesOf(object, false);
+    if (removeInstances)
+        objectInstanceManager_->removeInstancesOf(object);
+    else
+        objectInstanceManager_->releaseCachesOf(object, false);
 }
 
 }  // namespace varnock

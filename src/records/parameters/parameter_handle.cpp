@@ -98,8 +98,12 @@ ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
     source = source_.get();
     if (searching_) return errors::none;
     const DSDataSourceParameters* set = parameters_->ownSet();
-    if (source_ && set && !source_->serves(*set))
-        getSavedDataSettings().useSavedDataForParameterChanges ? source_->setParameters(*set) : unbind();
+    if (source_ && set && !source_->serves(*set)) {
+        if (getSavedDataSettings().useSavedDataForParameterChanges)
+            source_->setParameters(*set);
+        else
+            unbind();
+    }
     const ErrorNumber error = source_ ? errors::none : bind();
     source = source_.get();
     return error;

@@ -262,7 +262,10 @@ ErrorNumber DSDataSource::loadSavedData(DSStatusSink* sink) {
             event.logStop(u"Error occurred, invalidating data source");
             // Packed records of older files may be intact and only lack their decryption key, so they are set
             // aside instead of dropped.
-            run_.records->awaitsExpansion() ? setRecordsAside() : forgetData();
+            if (run_.records->awaitsExpansion())
+                setRecordsAside();
+            else
+                forgetData();
         }
         return setErrorWithCause(sourceErrors::savedData, reason);
     }

@@ -208,8 +208,10 @@ void DSDataSource::invalidateParts(const ChangeEffects& effects, DiagnosticsEven
     }
     const DSKeyList& keys = run_.analysis->sortKeys();
     if (!root_) {
-        run_.valid.formulas ? run_.records->setRecordLayout(run_.layout)
-                            : run_.records->resetFormulaLayout(run_.layout);
+        if (run_.valid.formulas)
+            run_.records->setRecordLayout(run_.layout);
+        else
+            run_.records->resetFormulaLayout(run_.layout);
         run_.records->setModeAndKeys(keys, false);
     }
     run_.view->setKeyList(keys);

@@ -152,8 +152,12 @@ ErrorNumber DSDataSource::recycleRecord(const SeparatePass& pass) {
     }
     if (pass.doingFilter) {
         if (ErrorNumber error = selectRecord(evaluates && !root_, keep)) return error;
-        if (keep != isMarked)
-            keep ? run_.view->selectRecordAt(address) : run_.view->deselectRecordAt(address);
+        if (keep != isMarked) {
+            if (keep)
+                run_.view->selectRecordAt(address);
+            else
+                run_.view->deselectRecordAt(address);
+        }
     }
     if (keep) {
         if (ErrorNumber error =

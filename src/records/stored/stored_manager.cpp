@@ -223,7 +223,10 @@ ErrorNumber DataSourceManager::loadV60(CArchive& archive, WORD schema, bool& loa
     std::vector<V60DataSourceEntry> entries;
     while (entries.size() < count && !fields.error()) {
         V60DataSourceEntry& entry = entries.emplace_back();
-        schema < schemaWithEntries ? fields.int32(entry.values[0]) : fields.part(entry);
+        if (schema < schemaWithEntries)
+            fields.int32(entry.values[0]);
+        else
+            fields.part(entry);
     }
     loaded = !fields.error();
     for (WORD position = 0; position < entries.size(); ++position) {

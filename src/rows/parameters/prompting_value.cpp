@@ -94,7 +94,10 @@ void DSPromptingVarValue::update(CZObject* sender, DWORD hint1, WordParam) {
     if (!isEnd && hint1 != hint::valueTypeChanged && hint1 != hint::parameterOptionsChanged) return;
     if (hint1 == hint::parameterOptionsChanged && fitsOptions()) return;
     clearValues();
-    isEnd ? field_.set(nullptr) : setParameterField(getParameterField());
+    if (isEnd)
+        field_.set(nullptr);
+    else
+        setParameterField(getParameterField());
 }
 
 bool DSPromptingVarValue::fitsOptions() const {

@@ -177,7 +177,10 @@ ErrorNumber DSDataView::buildSortIndexFromRecords() {
         }
         return errors::none;
     });
-    error ? dropSortIndex() : records_->resetIndexStore();
+    if (error)
+        dropSortIndex();
+    else
+        records_->resetIndexStore();
     return error;
 }
 

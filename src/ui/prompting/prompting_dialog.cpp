@@ -182,8 +182,14 @@ PromptedValue PromptingDialog::promptedValue(const void* value) const {
 }
 
 void PromptingDialog::showRange(const DSPromptingVarValue::Range& range) {
-    range.flags& rangeFlag::noLower ? start_.clear() : start_.offer(promptedValue(range.lower));
-    range.flags& rangeFlag::noUpper ? end_.clear() : end_.offer(promptedValue(range.upper));
+    if (range.flags & rangeFlag::noLower)
+        start_.clear();
+    else
+        start_.offer(promptedValue(range.lower));
+    if (range.flags & rangeFlag::noUpper)
+        end_.clear();
+    else
+        end_.offer(promptedValue(range.upper));
     setRangeFlags(range.flags);
 }
 
@@ -257,7 +263,12 @@ void PromptingDialog::focusFirstSlot() {
 
 void PromptingDialog::onNullClicked() {
     const bool isNull = isChecked(prompt_item::setToNull);
-    for (PromptSlot* slot : {&discrete_, &start_, &end_}) isNull ? slot->clear() : slot->suggest();
+    for (PromptSlot* slot : {&discrete_, &start_, &end_}) {
+        if (isNull)
+            slot->clear();
+        else
+            slot->suggest();
+    }
     startAnew();
     arrange();
     focusFirstSlot();
@@ -269,7 +280,10 @@ void PromptingDialog::leaveOpen(DWORD box, bool isOpen) {
     setChecked(box, isOpen);
     setChecked(isLower ? includeStart : includeEnd, !isOpen);
     PromptSlot& slot = isLower ? start_ : end_;
-    isOpen ? slot.clear() : slot.suggest();
+    if (isOpen)
+        slot.clear();
+    else
+        slot.suggest();
     if (!isOpen) suggestedFlags_ |= isLower ? rangeFlag::lowerIncluded : rangeFlag::upperIncluded;
 }
 

@@ -67,8 +67,10 @@ class AnyCalls : public MemberSweep {
         held_.emplace_back(&generators, pages_.as<IUnknown>());
         const Page page = pages_.Pages().Item(upTo(2));
         held_.emplace_back(&pages, page.as<IUnknown>());
-        oneIn(2) ? page.RenderEPF(qvUISafeArrayType)
-                 : page.RenderHTML(true, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType);
+        if (oneIn(2))
+            page.RenderEPF(qvUISafeArrayType);
+        else
+            page.RenderHTML(true, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType);
     }
     void addGroup() {
         report.AddGroup(upTo(3) - 2, columnOf(report, oneIn(2) ? "Region" : "Name"), qvGCAnyValue,
@@ -113,7 +115,10 @@ protected:
         report = opened(file);
         for (int step = 0; step < 80; ++step) {
             const auto& [what, call] = any(others);
-            oneIn(2) ? attempt("any", [&] { callAny(); }) : attempt(what, call);
+            if (oneIn(2))
+                attempt("any", [&] { callAny(); });
+            else
+                attempt(what, call);
         }
         tell("the end");
         listening_.reset();

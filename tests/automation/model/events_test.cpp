@@ -58,7 +58,10 @@ TEST_F(HostFormatEvents, ChangesOfAFontApplyToOneRecord) {
     for (const auto& font : {field, text.Font(), element.Font()}) {
         bool isFirst = true;
         printedWith("D", [&] {
-            isFirst ? font.Bold(true) : font.Italic(true);
+            if (isFirst)
+                font.Bold(true);
+            else
+                font.Italic(true);
             font.Size(8);
             isFirst = false;
         });

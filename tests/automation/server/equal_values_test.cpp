@@ -29,7 +29,10 @@ protected:
             script += "INSERT INTO \"K\" VALUES (" + std::to_string(bit) + ", " + key + ");";
             bit *= 2;
         }
-        isOnServer_ ? sharedPostgresCluster().run(script) : runSqlite(database, script);
+        if (isOnServer_)
+            sharedPostgresCluster().run(script);
+        else
+            runSqlite(database, script);
     }
     void addTable(Report to) const {
         using Server = PostgresCluster;
