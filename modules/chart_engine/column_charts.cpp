@@ -138,10 +138,11 @@ private:
                 isUpright ? labels_.height() * 1.5
                           : std::max(labels_.widthOf(extent.low), labels_.widthOf(extent.high)) + gap;
             const bool isBelow = !hasZero || extent.low < 0, isAbove = !hasZero || extent.high > 0;
+            const int sides = isBelow && isAbove ? 2 : 1;
             if (hasZero) extent.add(0);
-            const double air =
-                (extent.high - extent.low) * need / std::max(length - (isBelow + isAbove) * need, need);
-            wishes.extent = {extent.low - isBelow * air, extent.high + isAbove * air};
+            const double air = (extent.high - extent.low) * need / std::max(length - sides * need, need);
+            wishes.extent = {isBelow ? extent.low - air : extent.low,
+                             isAbove ? extent.high + air : extent.high};
             // Prevents the axis from including zero only because of the room that was added for labels.
             if (!hasZero) wishes.zero = Zero::notNeeded;
         }

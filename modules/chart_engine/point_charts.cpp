@@ -19,9 +19,10 @@ struct DataPoint {
 // Returns the points. The values of each point follow one another in its series.
 std::vector<DataPoint> pointsOf(const ChartData& data) {
     const bool hasSize = data.family() == Family::bubble;
+    const int valuesPerPoint = hasSize ? 3 : 2;
     std::vector<DataPoint> points;
     for (int series = 0; series < data.seriesCount(); ++series) {
-        for (int group = 0; group + 1 + hasSize < data.groupCount(); group += 2 + hasSize) {
+        for (int group = 0; group + valuesPerPoint <= data.groupCount(); group += valuesPerPoint) {
             const auto x = data.value(series, group), y = data.value(series, group + 1);
             const auto size = hasSize ? data.value(series, group + 2) : 1;
             if (x && y && size) points.push_back({series, group, *x, *y, *size});

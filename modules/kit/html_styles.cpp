@@ -56,7 +56,7 @@ LOGFONTW logicalFontOf(const PageFont& font) {
 void appendPoints(std::string& css, std::int64_t twips) {
     const std::int64_t hundredths = std::abs(twips) * 5;
     char text[32] = "-";
-    char* const start = text + (twips < 0);
+    char* const start = twips < 0 ? text + 1 : text;
     char* end = std::to_chars(start, std::end(text), hundredths / 100).ptr;
     if (const auto rest = static_cast<char>(hundredths % 100)) {
         *end++ = '.';

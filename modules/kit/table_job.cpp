@@ -23,9 +23,10 @@ public:
           headerColumns_(std::max(grid_.rowGroupCount - 1, 1)),
           isStacked_(grid_.summaryArrangement == exportSummariesStacked),
           hasLabelColumn_(grid_.showSummaryLabels && isStacked_),
+          firstDataColumn_(hasLabelColumn_ ? headerColumns_ + 1 : headerColumns_),
           firstDataRow_(headerRows_ +
                         (grid_.showSummaryLabels && grid_.summaryArrangement == exportSummariesSideBySide)) {
-        for (std::size_t column = headerColumns_ + hasLabelColumn_; column < table.columnCount; ++column) {
+        for (std::size_t column = firstDataColumn_; column < table.columnCount; ++column) {
             if (!rows_[0]->cells[column]->hidden) dataColumns_.push_back(column);
         }
     }
@@ -80,7 +81,8 @@ private:
         return isRow ? rows_[line]->level : rows_[0]->cells[line]->level;
     }
     std::uint32_t colourOf(bool isRow, std::size_t line) const {
-        const std::size_t group = levelOf(isRow, line) + (grid_.isOlapGrid != 0);
+        const std::size_t level = levelOf(isRow, line);
+        const std::size_t group = grid_.isOlapGrid ? level + 1 : level;
         return (isRow ? grid_.rowGroups : grid_.columnGroups)[group]->colour;
     }
     // Returns the colour of a value's groups: that of its column or, if the column has none, that of its row.
@@ -110,7 +112,7 @@ private:
         if (!innermost) return nullptr;
         const std::int64_t middle = std::midpoint(edgesOf(*innermost).first, edgesOf(*innermost).second);
 
-        const std::size_t first = ofRow ? firstDataRow_ : headerColumns_ + hasLabelColumn_;
+        const std::size_t first = ofRow ? firstDataRow_ : firstDataColumn_;
         const std::size_t end = ofRow ? rows_.size() : rows_[0]->cellCount;
         const bool totalsFirst = ofRow ? grid_.rowTotalsFirst : grid_.columnTotalsFirst;
         for (; line >= first && line < end; line += totalsFirst ? -1 : 1) {
@@ -182,6 +184,7 @@ private:
     const std::size_t headerColumns_;
     const bool isStacked_;
     const bool hasLabelColumn_;
+    const std::size_t firstDataColumn_;
     const std::size_t firstDataRow_;
     std::vector<std::size_t> dataColumns_;
     std::vector<std::vector<TableCell>> read_;

@@ -174,8 +174,8 @@ void finishSummary(sqlite3_context* context) noexcept {
         const double total = roundToExactDigits(state->total.value() / 100);
         return sqlite3_result_double(context, operation == sum ? total : total / state->count);
     }
-    const double divisor =
-        state->count - (operation == sampleVariance || operation == sampleStandardDeviation);
+    const bool isSample = operation == sampleVariance || operation == sampleStandardDeviation;
+    const double divisor = isSample ? state->count - 1 : state->count;
     if (divisor == 0) return;
     const bool isVariance = operation == sampleVariance || operation == populationVariance;
     sqlite3_result_double(context,

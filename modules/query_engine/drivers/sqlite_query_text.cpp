@@ -51,8 +51,7 @@ bool SqliteQueryText::calculatesNumber(TextView column) {
 TextView SqliteQueryText::textNamed(TextView column) const {
     for (std::size_t i = 0; i < tokens_.size(); ++i) {
         const Token& token = tokens_[i];
-        if (token.kind == SqlToken::Kind::literal && token.isClosed &&
-            isNamed(i + 1 + isAny(i + 1, {u"AS"}), column))
+        if (token.kind == SqlToken::Kind::literal && token.isClosed && isNamed(skipAs(i + 1), column))
             return token.text.substr(1, token.text.size() - 2);
     }
     return {};
@@ -62,6 +61,10 @@ bool SqliteQueryText::isAny(std::size_t token, const Words& words) const {
     return token < tokens_.size() && std::ranges::any_of(words, [&](TextView word) {
                return isSameEngineName(tokens_[token].text, word);
            });
+}
+
+std::size_t SqliteQueryText::skipAs(std::size_t token) const {
+    return isAny(token, {u"AS"}) ? token + 1 : token;
 }
 
 bool SqliteQueryText::isNamed(std::size_t token, TextView name) const {
@@ -210,8 +213,7 @@ bool SqliteQueryText::isNumberOf(Range sources, TextView table, TextView column)
             if (named == named_.end()) return false;
             query = named->second;
         }
-        const std::size_t behind = tokens_[source.begin].next;
-        const std::size_t alias = behind + isAny(behind, {u"AS"});
+        const std::size_t alias = skipAs(tokens_[source.begin].next);
         return (table.empty() || isNamed(source.begin, table) || isNamed(alias, table)) &&
                isNumber(inside(query), column);
     });

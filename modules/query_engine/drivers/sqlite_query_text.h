@@ -42,6 +42,8 @@ private:
     using Words = std::initializer_list<TextView>;
 
     bool isAny(std::size_t token, const Words& words) const;
+    // Returns the token after an optional AS.
+    std::size_t skipAs(std::size_t token) const;
     bool isNamed(std::size_t token, TextView name) const;
     bool isOperator(std::size_t token) const;
     bool closes(std::size_t token, std::size_t opening) const;

@@ -82,7 +82,7 @@ const ExportGridCellTable& GridCells::build(bool withSummaryLabels) {
         table.hiddenRowCount += rows.back()->hidden;
     }
     arena_.makeList(table.rowCount, table.rows, rows, std::identity());
-    table.columnCount = static_cast<DWORD>(headerCount_.rows + hasLabels_.rows + lines_.columns.size());
+    table.columnCount = static_cast<DWORD>(countLeadingColumns() + lines_.columns.size());
     table.suppressRowGrandTotals = grid_.style().suppressRowGrandTotals;
     table.suppressColumnGrandTotals = grid_.style().suppressColumnGrandTotals;
     table.isComplete = true;
@@ -259,7 +259,7 @@ ExportGridCellRecord* GridCells::makeLabelCell(GridAxis axis, const DSGridHeader
 }
 
 const ExportGridRowRecord& GridCells::makeHeaderRow(WORD depth) {
-    const std::size_t before = headerCount_.rows + hasLabels_.rows;
+    const std::size_t before = countLeadingColumns();
     const ExportGridCellRecord** cells = nullptr;
     ExportGridRowRecord& row = makeRow(before + lines_.columns.size(), cells);
     const RDGridGroup* own = grid_.getGroup(GridAxis::columns, depth);
@@ -284,7 +284,7 @@ const ExportGridRowRecord& GridCells::makeHeaderRow(WORD depth) {
 }
 
 const ExportGridRowRecord& GridCells::makeLabelRow() {
-    std::size_t slot = (headerCount_.rows + hasLabels_.rows) * std::size_t{summaryCount_};
+    std::size_t slot = countLeadingColumns() * std::size_t{summaryCount_};
     const ExportGridCellRecord** cells = nullptr;
     ExportGridRowRecord& row = makeRow(slot + lines_.columns.size() * summaryCount_, cells);
     row.level = headerCount_.columns - 1;
@@ -308,7 +308,7 @@ const ExportGridRowRecord& GridCells::makeLabelRow() {
 const ExportGridRowRecord& GridCells::makeDataRow(std::size_t index) {
     const Line& line = lines_.rows[index];
     const std::size_t width = std::max<WORD>(summaryCount_, 1);
-    std::size_t slot = (headerCount_.rows + hasLabels_.rows) * width;
+    std::size_t slot = countLeadingColumns() * width;
     const ExportGridCellRecord** cells = nullptr;
     ExportGridRowRecord& row = makeRow(slot + lines_.columns.size() * width, cells);
     row.height = line.thickness;

@@ -67,6 +67,11 @@ private:
     // Returns the node whose header the line shows at this depth, or null.
     const DSGridHeaderNode* findValueHeader(GridAxis axis, std::size_t index, WORD depth) const;
 
+    // Returns the number of columns before the values: those of the headers and of the summaries' names.
+    std::size_t countLeadingColumns() const noexcept {
+        return hasLabels_.rows ? headerCount_.rows + 1u : headerCount_.rows;
+    }
+
     // --- olap_grid_cells.cpp
     void addOlapParts(RDOlapGridObject& grid, ExportGridCellTable& table);
     const ExportObjectRecord& describeLabel(RDTextObject& label, const CString& text);

@@ -37,7 +37,8 @@ LineSpacing lineSpacingOf(const RDSection& section) {
         pictures += pictureKindOf(*object).has_value();
     }
     if (pictures == section.objects().size()) height = defaultLineHeight;
-    return {height, section.getHeight() / height + (pictures > 0)};
+    const LONG lines = section.getHeight() / height;
+    return {height, pictures > 0 ? lines + 1 : lines};
 }
 
 // A field or text, and the top of the row of objects to which it belongs.

@@ -118,7 +118,7 @@ ErrorNumber PageBuilder::repeatGroupHeaders(const RDSection& resumed) {
     bool isAhead = false;
     // Repeats the headers of all groups around the section, but not that of a group whose own footer begins
     // the page, or that has nothing left to show.
-    const LONG innermost = std::min<LONG>(own - !isInHeader, start_.openLevel);
+    const LONG innermost = std::min<LONG>(isInHeader ? own : own - 1, start_.openLevel);
     for (WORD level = 1; level <= innermost && !hasEnded(); ++level) {
         const PFAreaWorkEntry& area = lists_->header(level);
         const std::size_t count = level == own ? code.sectionIndex : area.sections.size();

@@ -174,7 +174,8 @@ private:
             const RDGridGroup& outer = *grid_.getEntry(axis_, firstLevel + index - 1u);
             const bool hasRows = outer.headerObject() ? !outer.isSubtotalSuppressed()
                                                       : !grid_.style().suppressesGrandTotalLine(axis_);
-            steps[index] = steps[index - 1] + hasRows;
+            steps[index] = steps[index - 1];
+            if (hasRows) ++steps[index];
         }
         GridSpan place = depth_;
         GridLineNumbers lines{0, lastLine_};

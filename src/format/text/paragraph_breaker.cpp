@@ -106,12 +106,13 @@ bool ParagraphBreaker::addPiece(bool opensLine, LONG& x) {
         }
     }
 
-    const Segment segment = fitSegment(position_ + hasTab, limit_ - piece.start, opensLine && !hasTab);
+    const std::size_t afterTab = hasTab ? position_ + 1 : position_;
+    const Segment segment = fitSegment(afterTab, limit_ - piece.start, opensLine && !hasTab);
     piece.width = static_cast<LONG>(shaped_.widthOf(segment.start, segment.visibleEnd));
     const bool isHyphenated = segment.endsLine && segment.start < segment.visibleEnd &&
                               segment.visibleEnd == segment.end && text_[segment.end - 1] == softHyphen &&
                               hasRoomForHyphen(segment.start, segment.end, limit_ - piece.start);
-    addRuns(position_, segment.visibleEnd - isHyphenated, false);
+    addRuns(position_, isHyphenated ? segment.visibleEnd - 1 : segment.visibleEnd, false);
     if (isHyphenated) piece.width += addHyphen(segment.end - 1);
     addRuns(segment.visibleEnd, segment.end, true);
     piece.runCount = layout_.runs_.size() - piece.firstRun;

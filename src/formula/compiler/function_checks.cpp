@@ -101,7 +101,7 @@ bool FLFormulaCompiler::checkCount(const FLParseNode& call, const std::vector<No
 
 bool FLFormulaCompiler::checkArguments(Node& call, std::string_view shape) {
     const std::size_t least = shape.find_first_of("|>");
-    const std::size_t most = shape.find('>') - (shape[least] == '|');
+    const std::size_t most = shape[least] == '|' ? shape.find('>') - 1 : least;
     const std::vector<Node*> arguments = argumentsOf(*call);
     if (!checkCount(*call, arguments, least, most)) return false;
     for (std::size_t i = 0; i < arguments.size(); ++i) {

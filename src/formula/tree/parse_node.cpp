@@ -142,7 +142,8 @@ void FLParseNode::updateHeight() noexcept {
     const LONG rightHeight = right ? right->height : 0;
     // The left child of a sequence and the right child of a list continue the chain. They add no height,
     // because chains are walked in loops instead of by recursion.
-    height = std::max(leftHeight + (kind != FLNodeKind::sequence), rightHeight + (kind != FLNodeKind::list));
+    height = std::max(kind == FLNodeKind::sequence ? leftHeight : leftHeight + 1,
+                      kind == FLNodeKind::list ? rightHeight : rightHeight + 1);
 }
 
 FLParseNode::Ptr FLParseNode::copy() const {

@@ -178,7 +178,10 @@ void RDGridObject::setCellMargins(SIZE margins) {
 WORD RDGridObject::getHeaderLineCount(GridAxis axis, bool withSummaryLabels) const {
     const bool hasIndentedTotal = axis == GridAxis::rows && hasGrandTotalEntries() &&
                                   style_.indentRowLabels && !style_.suppressesGrandTotalLine(axis);
-    return getVisibleLabelCount(axis) + (withSummaryLabels && hasSummaryLabels(axis)) + hasIndentedTotal;
+    WORD count = getVisibleLabelCount(axis);
+    if (withSummaryLabels && hasSummaryLabels(axis)) ++count;
+    if (hasIndentedTotal) ++count;
+    return count;
 }
 
 LONG RDGridObject::getInnerRowHeaderExtent() const {

@@ -212,7 +212,7 @@ private:
         // Without a bitmap, there is an unused word between the target and the source.
         const std::size_t words = stretched ? 10 : 8;
         const bool hasBitmap = r.left() > (words + 1) * 2;
-        CommandReader fields = r.reversed(words + !hasBitmap);
+        CommandReader fields = r.reversed(hasBitmap ? words : words + 1);
         const RECT target = fields.box();
         if (!hasBitmap) fields.next<WORD>();
         const POINT corner = fields.point();

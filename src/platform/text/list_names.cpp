@@ -86,12 +86,12 @@ void addNames(const Line& words, Line& values, Names& names) {
             // Added to the distance between a word and a value that it probably doesn't name: the name of a
             // group or, below a right-aligned word, a unit next to an amount, which isn't right-aligned.
             constexpr std::int64_t toUnit = 100'000;
-            const std::int64_t distance =
-                word->endsAtRight ? std::abs(rightOf(*word) - rightOf(*value)) + !value->endsAtRight * toUnit
-                                  : std::abs(std::int64_t{word->left} - value->left);
+            std::int64_t distance = word->endsAtRight ? std::abs(rightOf(*word) - rightOf(*value))
+                                                      : std::abs(std::int64_t{word->left} - value->left);
+            if (word->endsAtRight && !value->endsAtRight) distance += toUnit;
+            if (!isValue(value)) distance += toUnit;
             const std::ptrdiff_t order = value - word;
-            pairs.emplace_back(distance + !isValue(value) * toUnit, word, isValue(value) ? order : -order,
-                               value);
+            pairs.emplace_back(distance, word, isValue(value) ? order : -order, value);
         }
     }
     std::ranges::sort(pairs);
