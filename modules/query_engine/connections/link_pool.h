@@ -8,18 +8,22 @@
 //                                                            +--> sessions with the server
 //     table of report 2 --> Connection --> Share --> Link --'
 //
-// A share is the use of a link by one connection. The pool knows all shares, but owns none: a link ends when
-// no share and no cursor uses it. `DBSessionCache` also owns connections whose logon later reports may need:
-// those for all reports (`LogOnServer`), and those with which tables were added to a report.
+// A connection has the settings by which a table is reached, such as the database and the user. A link gives
+// access to that database with one logon. On a server, it runs each statement in a session of its own
+// (drivers/spare_links.h). A share is the use of a link by one connection. The pool knows all shares, but
+// owns none: a link ends when no share and no cursor uses it. `DBSessionCache` also owns connections whose
+// logon later reports may need: those for all reports (`LogOnServer`), and those with which tables were added
+// to a report.
 //
 // A connection reads with the first of these logons that exists. If the server refuses it, no other one is
 // tried, except 4 after 3.
-// 1. The logon that a host has given to the connection, or to its report for the same database (see
-//    DBDatabaseDefinition). If the host has given no password, this may be the user's open logon for all
-//    reports.
-// 2. The last logon for all reports. It can't be used if it lacks settings of the report's file, or if hosts
-//    want to keep logons apart (`QEMatchMode::sameLogon`). The connection then fails, unless it names the
-//    same user: it may then log on as in 4.
+// 1. The logon that a host has given to the connection, or to its report for the same database
+//    (`DBDatabaseDefinition::lendLogonTo`). If the host has given no password, this may be the user's open
+//    logon for all reports.
+// 2. The last logon for all reports, whatever user the report's file names: that is only the report's
+//    designer. It can't be used if it lacks settings of the file, or if hosts want to keep logons apart
+//    (`SetMatchLogOnInfo`). The connection then fails, unless it names the same user: it may then log on as
+//    in 4.
 // 3. Another report's logon for the user whom the report's file names.
 // 4. A new logon without a password, which works if the data source contains one or the server accepts the
 //    system's user.

@@ -1,20 +1,24 @@
 // The data source, which keeps the records it has read and redoes only what a change of the report affects.
 //
-// Reading a database takes long, and reports often change between two runs. A data source therefore keeps its
-// last run (record_run.h): the saved records, the values of their formulas, and their selection, order and
-// totals. Each of these parts has a flag in `RunValidity`, which tells whether the part is still valid.
-// Before the next run, `DataSourceManager` compares the report with its former state, and the data source
-// clears the flags of the parts that the changes affect. The run then redoes only these parts.
+// Reading a database takes long, and a report often changes before it is shown again. A data source therefore
+// keeps its last run (record_run.h): the saved records, the values of their formulas, and their selection,
+// order and totals. Each of these parts has a flag in `RunValidity`, which tells whether it is still valid.
+// Before the report is shown again, `DataSourceManager` compares it with its former state, and the data
+// source clears the flags of the parts that the changes affect. Only these parts are then redone.
 //
 // For example, a report has read 149 orders with the selection `{Orders.Amount} > 50`, and totals them by
-// region. What happens in the next run if the report now ...
+// region. What is redone if the report now ...
 //
 //     sorts by another field that it shows        the saved records are sorted
 //     shows another total of the amounts          the totals are computed
 //     totals a formula whose text has changed     the formulas are evaluated, and the totals computed
 //     adds `and {Orders.Region} = "North"`        36 of the 149 records are selected, and the totals computed
-//     selects `{Orders.Amount} > 20`              the database is read, because rejected orders aren't saved
+//     selects `{Orders.Amount} > 20` or `> 100`   the database is read
 //     shows a new column                          the database is read
+//
+// Orders that are rejected while the database is read aren't saved. A new selection can therefore use the
+// saved ones only if it still has all conditions with which the database was read (read_selection.h). Only
+// the texts of the conditions are compared, so `> 100` isn't known to be stricter than `> 50`.
 //
 // A pass goes through the records one by one. There are two kinds:
 // - The first pass (`runFirstPass`) makes a complete run. It usually reads the database. But if, for example,
@@ -22,8 +26,8 @@
 //   which the database would return them (`RecordRun::previousRecords`).
 // - A separate pass (`recycleSavedRecords`) goes through the saved records to redo invalid parts.
 //
-// Both add each record to its totals in `totalRecord`. If a report was saved with its data, `loadTotaller`
-// loads the totals instead. The diagnostics log (docs/servers.md) tells what each run has done.
+// Both add each selected record to its totals in `totalRecord`. If a report was saved with its data,
+// `loadTotaller` loads the totals instead. The diagnostics log (scripts/log) tells what was redone, and why.
 //
 // What must always hold:
 // - After any change, the report shows the same as if it had read the same rows from the database again.

@@ -1,10 +1,10 @@
 // The images of a record: the blocks of bytes that contain its values.
 //
 // A report may read a million records, sort them, write them to a file and read them back. An object for each
-// value would make this slow. Instead, a record is one block of bytes, its image, in which each value has a
-// slot. A field's slot is at the same offset in all records, and the record layout (record_layout.h) has
-// these offsets. The image itself has only values and no pointers, so it can be copied and written as bytes.
-// For example:
+// value would make this slow. Instead, the values that a record has from the database are in one block of
+// bytes, its database image, in which each value has a slot. A field's slot is at the same offset in all
+// records, and the record layout (record_layout.h) has these offsets. An image has no pointers, so it can be
+// copied and written as bytes. For example:
 //
 //     offset  length
 //          0       2   presence bits: bit 0 for Id, bit 1 for Name, bit 2 for Notes, bit 3 for Photo
@@ -14,14 +14,15 @@
 //        560       4   Photo, a blob: unused
 //        564       4   the sequence number: how many records were stored before this one
 //
-// Notes of more than 255 units don't fit into their slot. They are stored beside the image, and the slot gets
-// a marker. Memos and blobs are always stored beside the image. `DSRecordValueBuffer` reads a value from
-// either place. Once the record is saved, these long values are in a batch (saved/batches/long_values.h),
-// where the sequence number finds them even after the records are sorted.
+// Long values are stored outside the image. These are all memos and blobs, and texts of more than 255 units,
+// whose slots get a marker (`longValueMarker`). `DSRecordValueBuffer`, which has one record in memory, reads
+// values from either place. Once the record is in a batch (saved/saved_records/saved_records.h), its long
+// values are stored with the batch. The sequence number finds them there even after the records are sorted.
 //
-// The results of formulas that run while reading are in a second image, so that these formulas can run again
-// without the database. Neither image has values that are the same for all records, such as the print date,
-// or that are known only while printing, such as the page number.
+// The results of formulas that run while reading are in a second block, the formula image, so that they can
+// be replaced without reading the database again. It also has presence bits and slots, but no sequence
+// number. Neither image has values that are the same for all records, such as the print date, or that are
+// known only while printing, such as the page number.
 //
 // What must always hold:
 // - An image is read only with a layout that has its fields in the same slots as when it was written.

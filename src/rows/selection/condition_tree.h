@@ -19,18 +19,22 @@
 // would go on and compare the Id.
 //
 // 1. `analyzeSelectionFormula` (selection_walker.h) derives the conditions from the formula's code.
-// 2. records/analysis/query_plan.cpp adds the conditions of specified groups, alerts and drill-downs, and
-//    drops those that this database can't check.
+// 2. records/analysis/query_plan.cpp adds the conditions of everything else that selects records, such as
+//    drill-downs, viewers, and groups defined by the author if records outside them are discarded. It drops
+//    conditions that this kind of database can't check, and those that would reject a null although the
+//    report reads it as a default value that passes.
 // 3. The query engine writes the rest as SQL (modules/query_engine/sql/condition_writer.h). It leaves out
 //    conditions with which the server might reject too many records.
 //
 // The library skips the formula only if the database is known to select exactly the same records. SQLite, for
-// example, calls the report's own functions to compare values.
+// example, calls the report's own functions to compare values. The indexes of saved records, which a report
+// may have for some fields, are searched by such a tree too (saved/bursting/bursting_selection.h).
 //
 // What must always hold:
 // - Each record that the formula selects passes the tree. A condition that can't be converted exactly may be
 //   widened or dropped, but not narrowed.
-// - A condition that lets too many values pass isn't negated, because its negation would reject too many.
+// - A widened condition isn't negated, because its negation would reject too many records. It is dropped
+//   instead.
 #pragma once
 
 #include <functional>

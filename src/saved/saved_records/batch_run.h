@@ -6,8 +6,8 @@
 
 namespace varnock {
 
-// Merges the orders of successive batches into one order, a run, without moving records. Views then have
-// fewer orders to merge and fewer keys to read. Each run begins where the previous one has ended.
+// Merges the orders of successive batches into one order, a sorted run, without moving records. Views then
+// have fewer orders to merge and fewer keys to read. Each run begins where the previous one has ended.
 class BatchRun {
 public:
     // Adds a sorted batch. `keys` are the distinct keys that `BatchSorter` returns. `duplicates` marks, by

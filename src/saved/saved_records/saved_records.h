@@ -2,9 +2,9 @@
 //
 // A report reads its records from the database once, but needs them several times and in sorted order: for
 // totals, for pages, and again after a change of the sorting. They may not all fit into memory. They are
-// therefore kept in batches of up to 1,000 records, and full batches are written to disk. Each batch is
-// sorted on its own, and the sorted batches are merged into one order. This order is a list of addresses:
-// merging moves no records.
+// therefore saved in batches of up to 1,000 records, and full batches are written to temporary files, even if
+// the report itself is never saved. Each batch is sorted on its own, and the sorted batches are merged into
+// one order. This order is a list of addresses: merging moves no records.
 //
 // Here, the letters are sort keys, and the digits show the order of arrival:
 //
@@ -15,9 +15,10 @@
 // 1. `SRSavedRecords` collects records in a batch. A second thread sorts each full batch and spills it, which
 //    means that it writes the batch to a temporary file.
 // 2. While this thread has the sort keys in memory, it also merges the orders of up to 32 batches into one, a
-//    run. A million short records are in 1,000 batches, but only 32 runs.
-// 3. A view (saved/view/data_view.h) merges the runs, but only as far as records are requested. It leaves out
-//    records that the report doesn't select. Several views can share the saved records.
+//    sorted run. A million short records are in 1,000 batches, but only 32 sorted runs.
+// 3. A view (saved/view/data_view.h) merges the sorted runs, but only as far as records are requested. It
+//    leaves out the saved records that the report no longer selects. Several views can share the saved
+//    records: a data source that shows only those that trigger alerts has its own view.
 // 4. If the sort keys change later, the view can get a new order for each batch and merge these orders. The
 //    records stay where they are.
 //
@@ -26,8 +27,8 @@
 // without the others.
 //
 // What must always hold:
-// - Sorting moves a record only within its batch, and doesn't move memos. The sequence number that the record
-//   got on arrival therefore still finds its long texts and memos.
+// - Sorting moves a record only within its batch, and doesn't move its long texts, memos and blobs. The
+//   sequence number that the record got on arrival therefore still finds them.
 // - Both images of a record (rows/layout/record_image.h) have the same address, each in its own store of
 //   batches.
 // - Records with equal keys stay in their order of arrival.

@@ -4,7 +4,8 @@
 // can print its first page. It may also have a million groups. While records are added, a tree (group_tree.h)
 // has an object for each group, which computes its totals. From the tree, the groups go to the index
 // (spill/group_index.h). There, each level of groups is a list of blocks in print order, with 16 bytes for
-// each group. The totals are in a file (spill/spill_file.h), from which they are read when they are printed.
+// each group. The totals go to a spill file (spill/spill_file.h), from which they are read when they are
+// printed.
 //
 // For example, five orders are grouped by region and city, and the regions are sorted by their totals:
 //
@@ -16,11 +17,12 @@
 //     3       North   Oslo        30                                   0    4         Riga    5
 //     4       West    Cork        15
 //
-// The data view (saved/view/data_view.h) has the selected records in sorted order. A record's number is its
-// position there, and its index is its position in print order. A block has the number (`key`) and the index
-// (`position`) of its first record, and ends where the next one begins. So the record at index 2 is in the
-// block of Oslo, which begins at index 1 with the number 2, and is the record with the number 3. The groups
-// inside a group are the blocks of the next level that begin in its range of indexes.
+// The data view (saved/view/data_view.h) has the selected records in the order of their sort keys, which
+// doesn't depend on totals. In totals/, a record's number is its position in the data view, and its index is
+// its position in print order: the order from Cork has the number 4 and the index 3. A block has the number
+// (`key`) and the index (`position`) of its first record, and ends where the next one begins. So the record
+// at index 2 is the second one in the block of Oslo, which begins at index 1 with the number 2: its number is
+// 3. The groups inside a group are the blocks of the next level that begin in its range of indexes.
 //
 // If records come sorted and groups stay in their order, a group leaves the tree once its totals are final,
 // and printing can begin before all records are read. Otherwise, all groups stay there until `finish`.
@@ -28,9 +30,11 @@
 // What must always hold:
 // - The blocks of each level cover all indexes without gaps, and where a group begins, a group of the next
 //   level begins, too.
-// - Totals are written in the order of the blocks, so the groups that have totals are the first of a level.
-// - If a report shows only the top groups, the others have no blocks, but still count in the totals of outer
-//   groups. If they are merged into one group, its block also lists the ranges of numbers of its records.
+// - Totals are written in the order of the blocks. While records are still being added, only the last blocks
+//   of a level may therefore lack their totals.
+// - If a report shows only the top groups, the others are either discarded or merged into one group.
+//   Discarded groups have no blocks, but still count in the totals of outer groups. The block of a merged
+//   group also lists the ranges of numbers of its records, which may not be adjacent in the data view.
 #pragma once
 
 #include <functional>
