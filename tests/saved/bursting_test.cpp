@@ -35,7 +35,7 @@ const BurstingCase burstingCases[] = {
     {u"{Orders.Amount} < 600", BurstingResult::nothing, nullptr},
     {u"{Orders.Amount} > 10 and {Orders.Amount} <= 20 and {Orders.Region} = 'east'", BurstingResult::exact,
      [](const SavedRow& row) { return row.amount > 1000 && row.amount <= 2000 && row.region == u"east"; }},
-    // A text that is too long for the record leaves its place there empty, but must not match the empty text.
+    // A text that is too long for the record leaves its slot empty, but must not match the empty text.
     {u"{Orders.City} in ['', 'City 7']", BurstingResult::exact,
      [](const SavedRow& row) { return isCity(row, u"City 7"); }},
     {u"{@Label} = 'label 4711' or {Orders.City} = 'City 1'", BurstingResult::exact,

@@ -38,7 +38,7 @@ public:
     void nameColumns(const QETable& command, std::vector<CString> names) {
         columnNames_[&command] = std::move(names);
     }
-    // Makes statements read the expression's value from `index` instead of computing it.
+    // Makes statements read the expression's value from `place`, such as a column, instead of computing it.
     void placeExpression(const QEExpression& expression, Sql place) {
         places_[expression.text] = std::move(place);
     }

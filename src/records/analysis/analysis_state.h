@@ -138,13 +138,13 @@ bool updateTableNames(AnalysisState& state);
 bool updateAlerts(AnalysisState& state);
 
 // --- formula_analysis.cpp
-// Whether records have a place for the formula's value. Some kinds of formulas don't have one.
+// Whether records have a slot for the formula's value. Some kinds of formulas don't have one.
 bool hasValueSlot(const RDFormulaFieldDefinitionBase& formula);
 // Whether formulas that are evaluated at `time` use one of the formula's variables.
 bool sharesVariableWith(const RDFormulaFieldDefinitionBase& formula, EvaluationTime time);
 void findDeferredFormulas(AnalysisState& state);
 // Sets the changes of formulas in `state.changes`, adds the formulas whose values may have changed since the
-// last check to `changed`, and updates the places of formula values in records.
+// last check to `changed`, and updates the slots of formula values in records.
 void checkFormulas(AnalysisState& state, bool textOrderChanged, ChangedFields& changed);
 
 // --- field_slots.cpp
@@ -153,7 +153,7 @@ void layOutDatabaseFields(AnalysisState& state);
 // database must compute.
 bool updateSummaries(AnalysisState& state);
 // Called after loading, for the summaries that `DSReportContext::rebuildLevelSummaries` has added. Their
-// values are the last ones from the database in each record, unless the file contains their places.
+// values are the last ones from the database in each record, unless the file contains their slots.
 void layOutAddedSummaries(AnalysisState& state);
 void updateTotalledFields(SeenReport& seen);
 // Creates all special fields that saved data can contain, even those that the report doesn't use yet: it may

@@ -152,7 +152,7 @@ public:
     // Returns the keys by which records must be sorted before formulas see them, because a database that can
     // sort would return them in this order. Empty if formulas can see the records as they arrive.
     DSKeyList orderForReading() const;
-    // Fills the query. The caller must bind its columns to the places in the layout.
+    // Fills the query. The caller must bind its columns to the slots in the layout.
     ErrorNumber prepareTablesForReading(SelectionSource& source, QEQueryBuilder& query,
                                         PreparedQuery& prepared) const;
     // Fails if the selection compares numbers that are too long for the report to tell apart (see
@@ -174,7 +174,7 @@ public:
     ErrorNumber finishArchive(const RecordSizes& sizes, bool buildSortKeys);
 
     // --- Records of older files, whose texts have one byte per character.
-    // Takes over the records of an older file, with the places of their columns but without formula values.
+    // Takes over the records of an older file, with the slots of their columns but without formula values.
     // The data source loads the records after the next check, unless the check has dropped them because they
     // lack a column of the report.
     ErrorNumber setPreviousState(std::unique_ptr<SavedRecordFile> records);

@@ -36,7 +36,7 @@ struct RecordPlan {
     RecordPlan(const DSReportContext& context, const RecordLayout& layout,
                const DSDataSourceParameters& parameters);
 
-    // Returns the special field's place in a record, or null if the report doesn't use the field.
+    // Returns the special field's slot in a record, or null if the report doesn't use the field.
     const FieldSlot* specialSlot(QVSpecialVarType type) const noexcept {
         return specialSlots[static_cast<std::size_t>(type)];
     }
