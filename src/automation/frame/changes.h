@@ -2,8 +2,8 @@
 //
 // After a change, the finished pages are wrong, records may have to be read or sorted again, and a program
 // that shows the report's design has to redraw it. A member needn't know about any of this. It checks that
-// the report may change now, changes the model, and announces the change. For example, a host writes
-// `details.Suppress = True`:
+// the report may change now, changes the model, and announces the change. A job, which prints, exports or
+// formats pages, needs a report that stays the same. For example, a host writes `details.Suppress = True`:
 //
 //     requireEditable (section)                    refuses with E_ACCESSDENIED while a job runs
 //     section.optionsToChange ().visible = false   changes the model
@@ -16,12 +16,13 @@
 // were read, and only what has become wrong is done again (records/source/report_changes.cpp).
 //
 // What must always hold:
-// - A notified host may delete anything. After an announcement, only the document is sure to exist, so a
-//   member announces at its end. If more steps must follow, it holds an `RDReportDocument::Operation`, during
-//   which hosts can only read.
+// - A notified host may delete anything. After an announcement, only the document is sure to exist, because
+//   the called proxy keeps it, so a member announces at its end. If more steps must follow, it checks what
+//   still exists, or holds an `RDReportDocument::Operation`, during which hosts can only read.
 // - Pages point to the objects that they show, so the pages must be discarded before an object is deleted.
-// - While a job runs, a host can change a section only in the section's own format event, which fires each
-//   time before the section is laid out. Such a change is temporary and isn't saved.
+// - While a job runs, a host can change a section and its objects only in the section's own format event,
+//   which fires each time before the section is laid out. The change lasts until the next such event, or
+//   until the job ends, and isn't saved.
 #pragma once
 
 #include "automation/frame/outcome.h"

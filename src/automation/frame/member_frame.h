@@ -20,8 +20,8 @@
 // - The host's variable for the result is cleared before the member runs. After a failure, it has no old
 //   value that the host could take for the result.
 // - A member refuses by throwing (frame/outcome.h), and the frame converts this to an error code.
-// - The called object exists until the call ends, even if an event handler releases it. The section behind it
-//   doesn't: a host that is notified may delete it.
+// - The called proxy and its document exist until the call ends, even if an event handler releases them. The
+//   section may not: a host that is notified may delete it.
 //
 // docs/interfaces.md says how to write members.
 #pragma once
