@@ -1,6 +1,7 @@
 /* The protocol of export modules: what the system calls in them, and what they can ask for.
  *
- * This header is for authors of modules. It is plain C, so that modules can be written in any language.
+ * This header is for authors of modules. It is plain C, so that modules can be written in any language. This
+ * text leaves out the prefix and suffix of entry points: StartJob is declared below as OXFStartJobW.
  *
  * A format module ("x7f*.so") converts a report to files, and a destination module ("x7d*.so") delivers them.
  * Formats need very different things: a table needs values, a PDF file needs finished pages. Each format
@@ -38,8 +39,8 @@
  * - After a failure, only TermExportDestination and TermExportFormat are certain to be called, each if the
  *   Init function of the same module has succeeded.
  *
- * A module that provides "IsThreadSafe", "InitPerThread" and "UninitPerThread" is called on the host's
- * threads, any other module on one thread of the system. */
+ * A module is called on the host's threads if it provides "InitPerThread" and "UninitPerThread", and its
+ * "IsThreadSafe" returns 1. All other modules are called on one thread of the system. */
 #pragma once
 
 #include "option_blocks.h"
