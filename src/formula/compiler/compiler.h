@@ -1,10 +1,11 @@
 // The compiler for one formula, which turns its tree into instructions and finds out when it can run.
 //
-// In the tree of a formula, a "+" may add numbers, amounts of money or dates, or join texts. There is a
-// separate instruction for each of these, so that no types have to be checked while a million records are
-// read. The report also needs to know in advance which fields a formula uses, and whether it must wait for
-// totals or page numbers. The idea is to go through the same tree several times, and to rewrite it until each
-// operator has its instruction. For example, where Amount is a currency field:
+// The parser (formula/parser/formula_parser.h) makes a tree of the formula's text. In it, a "+" may add
+// numbers, amounts of money or dates, or join texts. There is a separate instruction for each of these, so
+// that no types have to be checked while a million records are read. The report also needs to know in advance
+// which fields a formula uses, and whether it must wait for totals or page numbers. The idea is to go through
+// the same tree several times, and to rewrite it until each operator has its instruction. For example, where
+// Amount is a currency field:
 //
 //     {Orders.Amount} + 2 * 5
 //
@@ -17,19 +18,19 @@
 //                                5
 //
 // 1. `checkNode` gives each node its type, operands first, and inserts conversions such as `toCurrency`. It
-//    replaces a call such as `Sum ({Orders.Amount})` by the report's field for this total. Other formulas
-//    that this one uses are compiled first.
+//    replaces a call such as `Sum ({Orders.Amount})` by the report's field for this total, which it creates
+//    if necessary. Other formulas that this one uses are compiled first.
 // 2. `visitReferences` collects the fields and variables. Together with functions such as `Previous`, they
 //    decide when the formula runs: `2 * 5` before records are read, `{Orders.Amount} + 10` for each record
 //    that is read, and `Sum ({Orders.Amount})` only while printing. The record selection, for example, runs
 //    while records are read, so it can't use totals.
-// 3. `FLTreeFolder` computes what can't change during a run.
+// 3. `FLTreeFolder` computes what can't change during a run, such as `2 * 5`.
 // 4. `FLEncoder` writes the instructions for a stack machine (formula/code/code.h).
-// 5. If the result is a text, `FLStringLengthAnalyser` finds its maximum length, for which records reserve
-//    memory.
+// 5. If the result is a text, `FLStringLengthAnalyser` finds its maximum length, which determines how many
+//    bytes each record reserves for it (rows/layout/record_image.h).
 //
 // What must always hold:
-// - The first pass leaves only operators for which the encoder has instructions (formula/code/operators.h).
+// - `checkNode` leaves only operators for which the encoder has instructions (formula/code/operators.h).
 // - Fields are collected before folding, which may remove the nodes that refer to them. Otherwise, the report
 //   wouldn't know that the formula's text names these fields.
 // - Folding replaces a node only by one of the same type, because the nodes above it are already checked.
