@@ -1,5 +1,5 @@
 // The page header and the page footer. The header comes just before the first section that is shown after the
-// report header; the footer comes last, and shows the page's last record.
+// report header. The footer comes last, and shows the record that `findRecordOfFooter` returns.
 #include <algorithm>
 #include <ranges>
 

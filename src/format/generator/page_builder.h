@@ -16,9 +16,14 @@
 //     2,480    name of Beck                           the details area is to be kept together
 //     2,720    address of Beck, 260 twips high        neither is to be kept together
 //
-// If the address had room for some of its lines, the next page would begin inside this section
-// (format/sections/section_formatter.h). The mark, a `ResumePoint`, becomes part of the next page's state. It
-// has the record, the section, and the values that printing has computed up to there.
+// If the address had room for some of its lines and could be divided, the next page would begin inside this
+// section (format/sections/section_formatter.h). Each mark has a `ResumePoint`: the record, the section, and
+// the values that printing has computed up to there. That of the chosen mark becomes part of the next page's
+// state.
+//
+// The page footer is laid out last. It shows the record and the running totals of the last section on the
+// page. But if this is the header of a group whose contents are on the next page, the footer shows those of
+// the record above the header (`findRecordOfFooter`).
 //
 // If an option such as "new page after" requests a page, the builder waits for the next section that shows
 // something (`PendingPage`). Otherwise, hidden sections at the end of the report would make an empty page.
@@ -28,7 +33,8 @@
 //   Only if a part of the section stays on this page, the mark is set again after them.
 // - A page may be laid out several times, for instance without repeated group headers if these take all the
 //   room. Each attempt begins by restoring the variables.
-// - The next page begins further on in the report than this one. Otherwise, the report would never end.
+// - The next page begins further on in the report than this one. Otherwise, the report would never end. So
+//   even a group that is to be kept together is divided if it begins at the top of a page and has no room.
 // - The builder contains all working values of the page, so that nothing depends on the pages made before.
 #pragma once
 

@@ -11,20 +11,21 @@
 //        v           v           v                    v
 //     page 1      page 2      page 3              page 700      made on request; only a few are kept
 //
-// Pages are counted in the same way, but `PageBuilder` then skips most objects that matter only on their own
-// page. If page 7 is requested first, pages 1 to 6 are only counted. If the report prints the number of
-// pages, as in "Page 7 of 700", all pages are counted before any is made, unless the caller accepts a page
-// without this number. If sections may appear or grow because of the number, counting is repeated until the
-// number stays the same, or turns out never to do so.
+// To count a page means to find only where it ends. `PageBuilder` does this in the same way, but skips most
+// objects that can change neither the height of their section nor a variable. If page 7 is requested first,
+// pages 1 to 6 are only counted. If the report prints the number of pages, as in "Page 7 of 700", all pages
+// are counted before any is made, unless the caller accepts a page without this number. If sections may
+// appear or grow because of the number, counting is repeated until the number stays the same. If it never
+// does, the higher number is used after some rounds.
 //
-// Large variables are kept only in some states, from which the pages in between are reached by counting. If a
-// subreport continues on the next page, its own state is part of that page's state. Editing or refreshing the
-// report drops all states.
+// If the variables are large, only some states keep them, and a page between these is reached by counting
+// from the last such state before it. If a subreport continues on the next page, its own state is part of
+// that page's state. Editing or refreshing the report drops all states.
 //
 // What must always hold:
 // - Whatever earlier pages have computed must reach a page through its state. Page 7 is therefore the same
-//   whether page 6 has been made, only counted, or made again. Charts of print-time values are an exception:
-//   they are computed where their group begins, and kept in `DSGridManager`.
+//   whether page 6 has been made, only counted, or made again. Charts of values that are known only while
+//   printing, such as running totals, are an exception: `DSGridManager` keeps these values for each group.
 // - Counting ends a page exactly where making it does. If a page ends elsewhere than before, for instance
 //   because a host's event handler has hidden a section, the states of later pages are dropped.
 #pragma once

@@ -3,8 +3,8 @@
 // In the design, each object of a section has a fixed place. But a text may need more lines than its object
 // has room for, and the page may end in the middle of the section. The idea is that objects don't push each
 // other down. Each object begins at its designed place and grows downwards, and the section becomes high
-// enough for the lowest one. If the page has too little room, the section is cut at one height, the limit.
-// Objects that begin below the limit are left to the next page.
+// enough for the lowest one. If the page has too little room, the section is cut at one height, the limit:
+// objects that begin below it are left to the next page. At first, the limit is the end of the page.
 //
 // For example, a section is designed 1,500 twips high, but the page has only 860 twips left (1,440 twips are
 // an inch):
@@ -20,11 +20,12 @@
 // 2. Here, Notes doesn't fit, and is divided between two lines (format/objects/flowing_text.h). Discount has
 //    no room for its only line and moves to the next page. Its top, 700, becomes the limit.
 // 3. Whatever else begins below the new limit must move as well. So the section is formatted again, until no
-//    further object moves.
+//    further object moves. Notes begins above the limit, so it may use the page down to its end.
 // 4. The next page continues 700 twips below the top of the section (`ResumePoint::carriedHeight`), so all
 //    designed places move up by 700. Notes continues with its third line.
 //
-// Sections and objects with the option to keep them together aren't divided, but move to the next page.
+// Sections and objects with the option to keep them together, which is the default, aren't divided, but move
+// to the next page. In the example, this option is off for the section and for Notes.
 //
 // What must always hold:
 // - What begins at the top of a page is divided even if it should be kept together. No later page has more
