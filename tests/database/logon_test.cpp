@@ -294,7 +294,11 @@ TEST_F(Logon, ADataSourceInAReadOnlyFileLeadsToItsServerWithTheGivenAccountAndDa
     const std::string server = sharedPostgresCluster().socketFolder();
     folder.write("odbc.ini", "[File]\nDriver=SQLite3\nDatabase=" + folder.path("usual") +
                                  "\n[Shop]\nDriver=PostgreSQL Unicode\nServername=" + server +
-                                 "\nDatabase=stored\nUsername=stored\nPassword=stored\nOdd{name}=x\n");
+                                 "\nDatabase=stored\nUsername=stored\nPassword=stored\nOdd{name}=x\n"
+                                 "[Own]\nDriver=PostgreSQL Unicode\nServername=" +
+                                 server +
+                                 "\nDatabase=postgres\nUsername=reporter\nPassword=s3cr;et%7D 'w\"ord\n"
+                                 "A6=CREATE TEMP TABLE t (n TEXT)\n");
     const ChangedVariable sources("ODBCINI", folder.path("odbc.ini"));
     ASSERT_EQ(chmod(folder.path("odbc.ini").c_str(), 0444) + chmod(folder.path().c_str(), 0777), 0);
     ServerLogon shop = postgresLogon();
@@ -303,6 +307,8 @@ TEST_F(Logon, ADataSourceInAReadOnlyFileLeadsToItsServerWithTheGivenAccountAndDa
         {{u"qvdb_odbc.dll", {}, {u"File", {}, {}, {}}, {}}, "usual\n"},
         {{u"qvdb_odbc.dll", {}, {u"File", folder.text("other"), {}, {}}, {}}, "other\n"},
         {shop, "7\n"},
+        // The driver decodes the password, and knows A6 only in a connection string.
+        {{u"qvdb_odbc.dll", {}, {u"Own", {}, {}, {}}, {}}, "7\n"},
     };
     // Takes the rights of the server's user if the tests run as root, who may write to any file.
     const uid_t tester = geteuid();

@@ -25,6 +25,8 @@ public:
     // Whether the driver uses this setting if it is in a data source. Some have an effect only in a
     // connection string.
     virtual bool readsFromSource(TextView /*setting*/) const { return true; }
+    // Returns a data source's password in the form that a connection string needs.
+    virtual CString passwordFromSource(CString password) const { return password; }
     // Returns the characters that the driver replaces in a password, unless it is in braces.
     virtual TextView replacedInPasswords() const { return {}; }
     virtual Fault faultOf(TextView state) const;

@@ -47,7 +47,15 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
         namesDriver ? std::vector<Setting>() : entriesHiddenFromDriver(settings.source);
     if (hidden.empty()) add({namesDriver ? u"server" : u"dsn", settings.source, settings.fromFile.source});
     for (const Setting& entry : hidden) {
-        if (isNameForOdbc(entry.name) && !isForDriverManager(entry.name) && known.readsFromSource(entry.name))
+        if (!isNameForOdbc(entry.name) || isForDriverManager(entry.name) ||
+            !known.readsFromSource(entry.name))
+            continue;
+        // Gives the account its usual names, so that the host's account replaces it.
+        if (isAmong(property_name::userNames, entry.name))
+            add({u"uid", entry.value});
+        else if (isAmong(property_name::passwordNames, entry.name))
+            add({u"pwd", known.passwordFromSource(entry.value)});
+        else
             add(entry);
     }
     std::ranges::for_each(settings.others, add);
@@ -60,10 +68,14 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
         if (always) add({name, value});
     }
     CString text;
+    // The driver must decode a password from a data source, but not one that the host has given.
+    const TextView special = settings.password.empty() ? TextView() : known.replacedInPasswords();
     for (const Setting& setting : all) {
-        // A password from a data source has another name: the driver must decode it.
-        const TextView special = setting.name == u"pwd" ? known.replacedInPasswords() : TextView();
-        text += settingText(setting.name, setting.value, special) + u";";
+        // Writes PWD in capital letters, because only then the driver manager hides the password in its log.
+        if (setting.name == u"pwd")
+            text += settingText(u"PWD", setting.value, special) + u";";
+        else
+            text += settingText(setting.name, setting.value) + u";";
     }
     return text;
 }

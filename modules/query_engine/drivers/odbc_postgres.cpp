@@ -26,8 +26,17 @@ public:
     }
 
     bool readsFromSource(TextView setting) const override {
-        constexpr TextView onlyInText[] = {u"Server", u"UID", u"PWD", u"DX"};
-        return !isAmong(onlyInText, setting);
+        constexpr TextView onlyInText[] = {u"Server", u"UID", u"PWD"};
+        // Most short names, such as A6 for ConnSettings, are also known only in a connection string.
+        constexpr TextView shortInSource[] = {u"AB", u"BI", u"D6"};
+        return setting.size() == 2 ? isAmong(shortInSource, setting) : !isAmong(onlyInText, setting);
+    }
+    // Encodes characters that would need braces, because the driver decodes no password in braces.
+    CString passwordFromSource(CString password) const override {
+        constexpr std::pair<TextView, TextView> codes[] = {
+            {u";", u"%3B"}, {u"{", u"%7B"}, {u"}", u"%7D"}, {u"\"", u"%22"}};
+        for (const auto& [character, code] : codes) password.replace(character, code);
+        return password;
     }
     // The driver decodes passwords like parts of a web address.
     TextView replacedInPasswords() const override { return u"+%"; }
