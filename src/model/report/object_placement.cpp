@@ -153,7 +153,8 @@ void RDReportDefinition::setSectionHeight(RDSection& section, LONG height, bool 
     section.setHeight(height);
     const LONG needed = allowShrink ? height : section.getRequiredHeight(true);
     if (needed > height) section.growTo(needed);
-    if (section.getHeight() == oldHeight) return;
+    // A height that a host sets in the section's format event is only for one record.
+    if (section.getHeight() == oldHeight || section.state() == RDSection::State::formatting) return;
     RDSizeChangeData record(section, oldHeight);
     changed(ReportChange::sectionHeight, nullptr, &record);
 }

@@ -1,6 +1,7 @@
 // Changes that a host makes in format events: they apply to one record, and the report stays as it was.
 #include "platform/com/interface_object.h"
 #include "platform/drawing/metafile.h"
+#include "support/change_listener.h"
 #include "support/ledger_report.h"
 
 namespace varnock {
@@ -46,6 +47,17 @@ TEST_F(HostFormatEvents, EachHiddenRecordCanBeShown) {
     details.Suppress(true);
     const auto runs = printedWith("D", [&] { details.Suppress(false); });
     EXPECT_THAT(runs, ElementsAre(testing::SizeIs(3), testing::IsEmpty()));
+}
+
+TEST_F(HostFormatEvents, AHeightForOneRecordIsNoChangeOfTheReport) {
+    put("D", "{L.Id}");
+    const auto details = sectionOf(report, "D");
+    const LONG height = details.Height();
+    std::vector<LONG> changes;
+    const ChangeListener listener(report, [&](LONG hint) { changes.push_back(hint); });
+    printedWith("D", [&] { details.Height(details.Height() + 1000); });
+    EXPECT_THAT(changes, testing::IsEmpty());
+    EXPECT_EQ(details.Height(), height);
 }
 
 TEST_F(HostFormatEvents, ChangesOfAFontApplyToOneRecord) {
