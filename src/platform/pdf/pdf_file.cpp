@@ -27,12 +27,17 @@ constexpr std::uint64_t lastPlace = 9'999'999'999;
 // page.
 class File::Packer {
 public:
+    using OfThread = std::unique_ptr<Packer>[2];
+
+    static OfThread& ofThread() {
+        thread_local OfThread packers;
+        return packers;
+    }
     static Packer& forThread(Packing packing) {
         constexpr int fastLevel = 1;
         constexpr int tightLevel = 6;
-        thread_local std::unique_ptr<Packer> packers[2];
         const bool fast = packing == Packing::fast;
-        std::unique_ptr<Packer>& packer = packers[fast];
+        std::unique_ptr<Packer>& packer = ofThread()[fast];
         if (!packer) packer.reset(new Packer(fast ? fastLevel : tightLevel));
         return *packer;
     }
@@ -87,7 +92,10 @@ void File::submit(Object object) {
 
 void File::serveQueue() {
     reserveThreadMemory();
-    std::deque<Object> batch;
+    // Registers the destructors of the thread's packers now. The system ends the process if there is no
+    // memory for that.
+    Packer::ofThread();
+    std::vector<Object> batch;
     for (bool last = false; !last; batch.clear()) {
         {
             std::unique_lock guard(lock_);

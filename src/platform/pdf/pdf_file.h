@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <condition_variable>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -59,7 +58,7 @@ private:
 
     std::mutex lock_;
     std::condition_variable changed_;
-    std::deque<Object> queue_;
+    std::vector<Object> queue_;
     std::size_t queuedBytes_ = 0;
     bool ending_ = false;
     std::thread thread_;

@@ -11,7 +11,7 @@ thread_local volatile bool hasMemory = false;
 
 }  // namespace
 
-void reserveThreadMemory() noexcept {
+void reservePlatformThreadMemory() noexcept {
     hasMemory = true;
     static_cast<void>(std::current_exception());
 }

@@ -2,7 +2,6 @@
 
 #include <system_error>
 
-#include "foundation/threads/thread_context.h"
 #include "platform/threads/thread_memory.h"
 
 namespace varnock {
@@ -37,8 +36,6 @@ void BatchThread::stopBatchThread() noexcept {
 
 void BatchThread::serve() {
     reserveThreadMemory();
-    // Likewise allocates the thread's error state.
-    static_cast<void>(getAppThreadContext());
     std::unique_lock lock(mutex_);
     while (true) {
         changed_.wait(lock, [this] { return stopping_ || doneCount_ < jobs_.size(); });
