@@ -85,19 +85,22 @@ TEST_F(TextLines, ShowUnreadableMarkupAsPlainText) {
 }
 
 TEST_F(TextLines, KeepEveryCharacterAndStayInsideAnyBox) {
-    for (const bool rightToLeft : {false, true}) {
-        ParagraphFormat format;
-        format.rightToLeft = rightToLeft;
-        for (const LONG width : {-50, 0, 1, 300, 777, 1500, 4000}) {
-            const auto layout = layOut(designs::mixedScripts, width, format);
-            std::u16string joined;
-            for (const auto& line : layout->lines()) {
-                joined += line.text;
-                if (width >= 300) {
-                    EXPECT_LE(line.width, width) << toUtf8(line.text);
+    // In the second text, a line ends at the soft hyphen, which belongs to the letter before it.
+    for (const TextView text : {TextView(designs::mixedScripts), TextView(u"\u202E\u0E01\u0E33\u00ADfb/")}) {
+        for (const bool rightToLeft : {false, true}) {
+            ParagraphFormat format;
+            format.rightToLeft = rightToLeft;
+            for (const LONG width : {-50, 0, 1, 300, 400, 777, 1500, 4000}) {
+                const auto layout = layOut(text, width, format);
+                std::u16string joined;
+                for (const auto& line : layout->lines()) {
+                    joined += line.text;
+                    if (width >= 300) {
+                        EXPECT_LE(line.width, width) << toUtf8(line.text);
+                    }
                 }
+                EXPECT_EQ(toUtf8(joined), toUtf8(text)) << width;
             }
-            EXPECT_EQ(toUtf8(joined), toUtf8(designs::mixedScripts)) << width;
         }
     }
 }

@@ -109,7 +109,7 @@ std::int64_t ShapedParagraph::widthOf(std::size_t start, std::size_t end) const 
 
 GlyphRun ShapedParagraph::takeGlyphs(std::size_t index, std::size_t start, std::size_t end) {
     Item& item = items_[index];
-    assert(item.start <= start && end <= item.end && startsCluster(start) && startsCluster(end));
+    assert(item.start <= start && end <= item.end);
     if (start == item.start && end == item.end) return std::move(item.glyphs);
 
     // The glyphs are sorted from left to right, so in right-to-left text their units descend.

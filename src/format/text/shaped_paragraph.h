@@ -33,7 +33,8 @@ public:
     LONG widthOf(std::size_t unit) const noexcept { return widths_[unit]; }
     std::int64_t widthOf(std::size_t start, std::size_t end) const noexcept;
     bool startsCluster(std::size_t unit) const noexcept { return unit >= starts_.size() || starts_[unit]; }
-    // Returns the glyphs from `start` to `end`, which must be whole clusters of the item.
+    // Returns the item's glyphs from `start` to `end`. If a cluster is divided there, for instance because it
+    // is very long, its glyphs belong to the part with its first unit.
     GlyphRun takeGlyphs(std::size_t item, std::size_t start, std::size_t end);
 
 private:
