@@ -81,7 +81,9 @@ LONG findRoomForTimes(CZDrawContext& context, const RDFieldFormatInstance& forma
     }
     const LONG whole = date + context.getTextExtent(format.dateTime()->separator).cx + time;
     if (isRotated) return whole;
-    return std::clamp(date + context.getTextExtent(u"  00").cx, whole * 2 / 3, whole * 3 / 4);
+    // Requires slightly more than the 5/8 to which `fontWithRoom` reduces letters, because their widths are
+    // rounded to dots.
+    return std::clamp(date + context.getTextExtent(u"  00").cx, whole * 16 / 25, whole * 3 / 4);
 }
 
 bool needsMarks(CZDrawContext& context, LONG width, LONG room) {

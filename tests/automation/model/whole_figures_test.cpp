@@ -130,8 +130,9 @@ TEST_F(HostFigures, DateTimesShowTheirTimeInAllRowsOrInNone) {
         int width;
         std::string row;
     } cases[] = {{qvUseWindowsShortDate, 1200, shortDate},
-                 {qvUseWindowsShortDate, 1400, shortDate},
-                 {qvUseWindowsShortDate, 1500, shortDate + time},
+                 {qvUseWindowsShortDate, 1350, shortDate},
+                 // An inch is a common width.
+                 {qvUseWindowsShortDate, 1440, shortDate + time},
                  {qvUseWindowsLongDate, 2335, longDate},
                  // This width is enough for "Monday, May 6, 2024 1:11:11AM", but not for longer dates.
                  {qvUseWindowsLongDate, 2850, longDate},
