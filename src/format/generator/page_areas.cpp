@@ -15,11 +15,12 @@ namespace varnock {
 namespace {
 
 bool hasObjects(const PFAreaWorkEntry& area) {
-    return !area.area->isHiddenOrSuppressed() &&
-           std::ranges::any_of(area.sections, [](const auto& section) { return !section.objects.empty(); });
+    return !area.area->isHiddenOrSuppressed() && std::ranges::any_of(area.sections, [](const auto& entry) {
+        return entry.section->getOptions().mayBeVisible() && !entry.objects.empty();
+    });
 }
 
-// Whether the groups on this level show anything below their headers.
+// Whether the groups on this level show anything but lines and boxes below their headers.
 bool showsMoreThanHeader(const PFReportWorkLists& lists, WORD level) {
     bool showsMore = hasObjects(lists.details()) || hasObjects(lists.footer(level));
     while (!showsMore && ++level <= lists.groupCount())
@@ -92,10 +93,9 @@ bool PageBuilder::hasContentsOnNextPage(const PFFormattedPageContent& header) co
     const LONG level = header.section().getLevel();
     const LONG nextLevel = next.section->getLevel();
     if (level > next.openLevel || level > nextLevel) return false;
-    if (level < nextLevel || !next.section->code().isHeader) return true;
-    // The next page begins with the header of another group, or with the rest of this one.
-    return next.position.current.record == header.readPosition().current.record &&
-           showsMoreThanHeader(*lists_, static_cast<WORD>(level));
+    const bool beginsOtherGroup = level == nextLevel && next.section->code().isHeader &&
+                                  next.position.current.record != header.readPosition().current.record;
+    return !beginsOtherGroup && showsMoreThanHeader(*lists_, static_cast<WORD>(level));
 }
 
 ResumePoint::Record PageBuilder::findRecordOfFooter() const {

@@ -389,6 +389,18 @@ TEST_F(Figures, ARunningTotalInAPageFooterEndsWithTheLastLineAboveIt) {
         areaOf(report, "GH1").NewPageAfter(true);
         EXPECT_EQ(rowsOfFirstPage(), std::vector<std::string>{"More"}) << line;
     }
+
+    // Groups that consist of a header and a rule are shown where their header is, even if the rule is on the
+    // next page.
+    report = newReport({"Days"});
+    groupBy("Day");
+    report.RunningTotalFields().Add("Last").SetSummarizedField("{Days.Day}").SummaryType(qvSTMaximum);
+    for (const char* other : {"RH", "PH", "D", "RF"}) sectionOf(report, other).Suppress(true);
+    show(report, "GH1", {"{Days.Day}"});
+    show(report, "PF", {"{#Last}"});
+    sectionOf(report, "GF1").Height(3000).AddLineObject(0, 100, 5000, 100);
+    const std::vector<std::string> rows = rowsOfFirstPage();
+    EXPECT_EQ(rows.back(), rows[rows.size() - 2]);
 }
 
 TEST_F(Figures, TheConditionOfARunningTotalCountsEachRecordOnce) {
