@@ -46,6 +46,20 @@ protected:
         return sqlRows("SELECT Product, printf('%.2f', sum(Quantity)) FROM Orders GROUP BY 1 ORDER BY " +
                        order);
     }
+    // Returns a list of numbered days, grouped by these formulas from the outermost group to the innermost.
+    Report newListOfDays(int first, int last, std::initializer_list<const char*> groups) {
+        runSqlite(database, "CREATE TABLE Days AS SELECT value AS Day FROM generate_series(" +
+                                std::to_string(first) + ", " + std::to_string(last) + ")");
+        const Report days = newReport({"Days"});
+        short number = 0;
+        for (const char* const formula : groups) {
+            const std::string name = "Group" + std::to_string(number);
+            days.FormulaFields().Add(name, formula);
+            days.AddGroup(number++, "{@" + name + "}", qvGCAnyValue, qvAscendingOrder);
+        }
+        show(days, "D", {"{Days.Day}"});
+        return days;
+    }
 
     Report report = ordersByProduct();
 };
@@ -875,11 +889,7 @@ TEST_F(HostLayout, APageWithOnlyATitleShowsNoValuesOfTheNextPage) {
 }
 
 TEST_F(HostLayout, SmallGroupsThatStayTogetherShareAPage) {
-    runSqlite(database, "CREATE TABLE Days AS SELECT value AS Day FROM generate_series(0, 209)");
-    const Report days = newReport({"Days"});
-    days.FormulaFields().Add("Week", "{Days.Day} \\ 7");
-    days.AddGroup(0, "{@Week}", qvGCAnyValue, qvAscendingOrder);
-    show(days, "D", {"{Days.Day}"});
+    const Report days = newListOfDays(0, 209, {"{Days.Day} \\ 7"});
     exportTo(days, pdf);
     const std::size_t pages = rowsOfText(boxesOfPdf(pdf)).size();
     areaOf(days, "GH1").KeepGroupTogether(true);
@@ -889,13 +899,7 @@ TEST_F(HostLayout, SmallGroupsThatStayTogetherShareAPage) {
 
 // A group that moves to the next page as a whole takes its footers along.
 TEST_F(HostLayout, PageNumbersGoOnWhereTheFooterThatRestartsThemHasMoved) {
-    runSqlite(database, "CREATE TABLE Days AS SELECT value AS Day FROM generate_series(0, 119)");
-    const Report days = newReport({"Days"});
-    days.FormulaFields().Add("Month", "{Days.Day} \\ 40");
-    days.FormulaFields().Add("Week", "{Days.Day} \\ 4");
-    days.AddGroup(0, "{@Month}", qvGCAnyValue, qvAscendingOrder);
-    days.AddGroup(1, "{@Week}", qvGCAnyValue, qvAscendingOrder);
-    show(days, "D", {"{Days.Day}"});
+    const Report days = newListOfDays(0, 119, {"{Days.Day} \\ 40", "{Days.Day} \\ 4"});
     for (const char* unused : {"RH", "PH", "GH1", "GH2", "GF1", "RF"}) sectionOf(days, unused).Suppress(true);
     sectionOf(days, "GF2").Height(20);
     areaOf(days, "GH1").KeepGroupTogether(true);
@@ -906,18 +910,13 @@ TEST_F(HostLayout, PageNumbersGoOnWhereTheFooterThatRestartsThemHasMoved) {
 }
 
 TEST_F(HostLayout, RunningTotalsCountEachGroupAndEndWithThePage) {
-    runSqlite(database, "CREATE TABLE Days AS SELECT value AS Day FROM generate_series(1, 120)");
-    const Report days = newReport({"Days"});
-    days.FormulaFields().Add("Month", "({Days.Day} - 1) \\ 40");
-    days.FormulaFields().Add("Week", "{Days.Day} \\ 7");
-    days.AddGroup(0, "{@Month}", qvGCAnyValue, qvAscendingOrder);
-    days.AddGroup(1, "{@Week}", qvGCAnyValue, qvAscendingOrder);
+    // Groups by month, and then by week.
+    const Report days = newListOfDays(1, 120, {"({Days.Day} - 1) \\ 40", "{Days.Day} \\ 7"});
     for (const char* name : {"Days", "Weeks"})
         days.RunningTotalFields().Add(name).SetSummarizedField("{Days.Day}").SummaryType(qvSTCount);
     days.RunningTotalFields()["Weeks"].EvaluateGroupNumber(2);
     for (const char* unused : {"RH", "PH", "GH1", "GH2", "GF1", "GF2"})
         sectionOf(days, unused).Suppress(true);
-    show(days, "D", {"{Days.Day}"});
     show(days, "RF", {"{#Weeks}"});
     show(days, "PF", {"{#Days}"});
     objectOf<FieldObject>(days, "D", 1).DecimalPlaces(0);
