@@ -12,10 +12,10 @@ namespace varnock::engine {
 struct DriverWords {
     // Words that identify the driver, one of which is in its file name.
     TextView marks;
-    TextView settings;
-    // Whether the driver reads everything in braces as one value.
     // In lower case. PostgreSQL's driver has a short form of most names, which follows the long one:
     // "connsettings a6".
+    TextView settings;
+    // Whether the driver reads everything in braces as one value.
     bool readsBraces = true;
 };
 
