@@ -1,7 +1,7 @@
 // The steps that passes carry out for each record, and the handling of formula variables.
-#include "fields/definitions/formula_field.h"
-
 #include <cassert>
+
+#include "fields/definitions/formula_field.h"
 #include "formula/environment/formula_interface.h"
 #include "formula/function_libraries/function_usage.h"
 #include "foundation/errors/error_chain.h"

@@ -1,9 +1,9 @@
 // Separate passes go through valid saved records again to redo the formulas and the filter, then the order,
 // then the totals. If the totaller can take records in stored order, the totals are computed together with
 // the formulas and the filter.
-#include "foundation/errors/error_chain.h"
-
 #include <cassert>
+
+#include "foundation/errors/error_chain.h"
 #include "foundation/logs/diagnostics_log.h"
 #include "model/report/report_definition.h"
 #include "records/source/data_source.h"
