@@ -147,11 +147,13 @@ TEST(Summaries, AddManyValuesOfThreeDecimalsWithoutARemainder) {
 TEST(Summaries, AreNothingWhereInfiniteValuesLeaveNoNumber) {
     TotalledReport run;
     RDFieldDefinition& amount = run.field(u"Orders.Amount");
+    run.addSummary(0, {.field = &run.field(u"Orders.Date"), .operation = mode});
     for (const QVSummaryType operation : {sum, average, correlation, covariance, weightedAverage, maximum})
         run.addSummary(
             0, {.operation = operation, .secondField = takesSecondField(operation) ? &amount : nullptr});
-    for (const double sign : {1, -1}) run.addOrder(u"North", u"Oslo", sign * HUGE_VAL);
-    EXPECT_EQ(run.describe(*run.total()), "- - - inf - inf");
+    for (const double sign : {1, -1})
+        run.addOrder(u"North", u"Oslo", sign * HUGE_VAL, makeDayNumber(2000, 1, 7));
+    EXPECT_EQ(run.describe(*run.total()), "7 - - - inf - inf");
 }
 
 TEST(Summaries, RankThousandsOfValuesInAnyOrder) {

@@ -263,8 +263,10 @@ const void* DSSummaryValues::getWorkingResult(WORD index, Scratch& scratch) cons
 const void* DSSummaryValues::getResult(WORD index, Scratch& scratch) const {
     if (slots_[index].state == SummarySlot::State::frozen) return getValueSlotAt(index);
     const void* result = getWorkingResult(index, scratch);
-    // Returns null for NaN, which infinite values can cause.
-    if (result == &scratch && std::isnan(scratch)) return nullptr;
+    // Returns null for NaN, which infinite values can cause. Dates, times and booleans in `scratch` aren't
+    // floating-point numbers, so their bytes could look like NaN.
+    const bool isNumber = result == &scratch && isNumericType((*infos_)[index].resultType());
+    if (isNumber && std::isnan(scratch)) return nullptr;
     if (!result || !hasWholeResult((*infos_)[index])) return result;
     const auto whole = static_cast<LONG>(std::fabs(scratch) <= maxCount ? scratch / engineOne : 0);
     return std::memcpy(&scratch, &whole, sizeof whole);
