@@ -34,7 +34,8 @@ CString odbcConnectText(const Settings& settings, const OdbcDriverEntry& driver)
     const bool namesDriver = settings.driver();
     // Adds the driver's default settings first, and those that must always apply last, because the last one
     // is used if a driver knows a setting by several names.
-    const OdbcDriver& known = odbcDriverNamed(driver.name + driver.file);
+    const CString driverNames = driver.name + driver.file;
+    const OdbcDriver& known = odbcDriverNamed(driverNames);
     const std::span<const OdbcDriver::Setting> own = known.settings();
     for (const auto& [name, value, always] : own) {
         const bool isSet =
