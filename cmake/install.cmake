@@ -1,5 +1,4 @@
-# What `cmake --install` copies to a prefix. No installed file contains the prefix, so the whole folder can be moved,
-# except from /usr and /usr/local.
+# What `cmake --install` copies to a prefix. No installed file depends on the prefix, so the whole folder can be moved.
 
 # All share one folder, because the library looks for modules beside the platform library.
 set(installed runtime platform ${VARNOCK_MODULES})
@@ -29,13 +28,13 @@ configure_file(cmake/varnock.pc.in varnock.pc @ONLY)
 foreach(place IN ITEMS varnock pkgconfig)
   install(FILES ${CMAKE_BINARY_DIR}/varnock.pc DESTINATION lib/${place})
 endforeach()
-# In /usr and /usr/local, the copy in lib/pkgconfig contains the library's full path. Programs would otherwise look for
-# the library by a path through lib/pkgconfig, a folder that only developers' machines have.
+# In /usr and /usr/local, the copy in lib/pkgconfig also makes programs look for the library by its full path. The other
+# path goes through lib/pkgconfig, a folder that only developers' machines have.
 install(CODE [[
   if(CMAKE_INSTALL_PREFIX MATCHES "^/usr(/local)?$")
     set(file "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/lib/pkgconfig/varnock.pc")
     file(READ "${file}" text)
-    string(REPLACE "\${pcfiledir}/.." "${CMAKE_INSTALL_PREFIX}/lib" text "${text}")
+    string(REPLACE " -lqelvrun" ":${CMAKE_INSTALL_PREFIX}/lib/varnock -lqelvrun" text "${text}")
     file(WRITE "${file}" "${text}")
   endif()]])
 include(CMakePackageConfigHelpers)

@@ -127,9 +127,10 @@ TEST_F(InstalledLibrary, IsFoundByCMake) {
 
 TEST_F(InstalledLibrary, IsFoundInUsrWithoutTheFolderOfPkgConfig) {
     runShell("DESTDIR=" + folder.path("root") + " cmake --install " PROJECT_BUILD " --prefix /usr");
-    EXPECT_THAT(
-        runShell("PKG_CONFIG_PATH=" + folder.path("root/usr/lib/pkgconfig") + " pkg-config --libs varnock"),
-        HasSubstr("-rpath,/usr/lib/varnock "));
+    const std::string found = folder.path("root/usr/lib/pkgconfig");
+    const std::string flags = runShell("PKG_CONFIG_PATH=" + found + " pkg-config --libs varnock");
+    EXPECT_THAT(flags, HasSubstr(":/usr/lib/varnock "));
+    EXPECT_THAT(flags, HasSubstr("-L" + found)) << "hosts can be built before the files are in /usr";
 }
 
 TEST_F(InstalledLibrary, NamesAMissingModuleAndNotTheReportAsTheCause) {
