@@ -173,6 +173,11 @@ bool PFFormattedOtherFieldObject::fitToRoom(CZDrawContext& context, const Format
     const WORD rotation = objectFormat().rotation;
     const RECT content = getContentRect({});
     const LONG room = rotation == 90 || rotation == 270 ? content.height() : content.width();
+    // Doesn't measure the column's times if the format shows only the date or the time. This would take long,
+    // because such formats usually come from a formula, which makes a new format for each record.
+    const bool hasBothParts =
+        valueType() == ValueType::dateTime && fieldFormat().dateTime()->order < DateTimeOrder::dateOnly;
+    if (!hasBothParts && context.getTextExtent(text).cx <= room) return false;
     if (valueType() == ValueType::dateTime && room < findRoomForTime(context, arguments.plan))
         text = withoutTime(text);
     if (rotation != 0 || context.getTextExtent(text).cx <= room) return showsDateAlone();
