@@ -5,6 +5,7 @@
 #include "fields/formats/field_format.h"
 #include "fields/formats/font_colour_format.h"
 #include "fields/values/value_formatter.h"
+#include "fields/values/value_marks.h"
 #include "foundation/drawing/draw_context.h"
 #include "foundation/printing/printer.h"
 #include "support/fonts.h"
@@ -44,6 +45,16 @@ protected:
     LogicalFont* font_ = fonts_.getFont(u"Courier New", fontFamily::modern, fontPitch::fixed, {200});
     CZDrawContext& context_ = printer_->getDrawContext();
 };
+
+TEST_F(LineLayout, MakesDatesSmallerInFontsOfAnySize) {
+    LogicalFont& huge = *fonts_.getFont(u"Courier New", fontFamily::modern, fontPitch::fixed, {0x7FFFFFFF});
+    ASSERT_TRUE(context_.selectFont(&huge));
+    const LONG room = context_.getTextExtent(u"1/7/2000").cx - 1;
+    const WholeText shown = keptWhole(context_, &fonts_, huge, u"1/7/2000", ValueType::date, {room, 0});
+    ASSERT_TRUE(context_.selectFont(shown.font));
+    EXPECT_EQ(shown.text, u"1/7/2000");
+    EXPECT_LE(context_.getTextExtent(shown.text).cx, room);
+}
 
 TEST_F(LineLayout, BreaksWhereAReaderWould) {
     struct Case {

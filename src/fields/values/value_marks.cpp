@@ -52,9 +52,12 @@ bool mayBeSmaller(ValueType type, bool isInGrid) {
 LogicalFont* fontWithRoom(CZDrawContext& context, FontManager* fonts, LogicalFont& font, TextView text,
                           LONG room) {
     const LONG width = context.getTextExtent(text).cx;
-    const LONG least = font.size() * 5 / 8;
-    if (!fonts || width * 5 / 8 > room) return nullptr;
+    if (!fonts || std::int64_t{width} * 5 / 8 > room) return nullptr;
     FontStyle style = font.style();
+    // Damaged files can have far larger sizes, for which the loop below would take hours.
+    constexpr LONG maxFontSize = 32760;
+    style.size = std::min(style.size, maxFontSize);
+    const LONG least = style.size * 5 / 8;
     // Measures the text at each size, because the widths of letters are rounded to dots and don't scale
     // exactly.
     for (style.size = mulDiv(style.size, room, width); style.size >= least; --style.size) {
