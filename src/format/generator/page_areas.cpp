@@ -8,6 +8,7 @@
 #include "format/jobs/paged_document.h"
 #include "model/areas/section.h"
 #include "model/report/report_definition.h"
+#include "records/cursor/running_totals.h"
 #include "records/source/data_source_base.h"
 
 namespace varnock {
@@ -20,12 +21,25 @@ bool hasObjects(const PFAreaWorkEntry& area) {
     });
 }
 
-// Whether the groups on this level show anything but lines and boxes below their headers.
-bool showsMoreThanHeader(const PFReportWorkLists& lists, WORD level) {
-    bool showsMore = hasObjects(lists.details()) || hasObjects(lists.footer(level));
-    while (!showsMore && ++level <= lists.groupCount())
-        showsMore = hasObjects(lists.header(level)) || hasObjects(lists.footer(level));
-    return showsMore;
+bool isGroupHeader(const RDSection& section) {
+    return section.code().isHeader && section.code().kind == AreaPairKind::group;
+}
+
+// Whether the section is a group header that only separates groups, with a line at most.
+bool isEmptyHeader(const RDSection& section) {
+    return isGroupHeader(section) && std::ranges::all_of(section.objects(), [](const auto& object) {
+               return object->isDrawingObject();
+           });
+}
+
+// Whether a group on this level may show anything but lines and boxes from `section` on, which comes after
+// its header.
+bool hasContentsFrom(const RDSection& section, const PFReportWorkLists& lists, LONG level) {
+    auto inner = static_cast<WORD>(level);
+    bool found = hasObjects(lists.footer(inner)) || (section.code().isHeader && hasObjects(lists.details()));
+    while (!found && ++inner <= lists.groupCount())
+        found = hasObjects(lists.header(inner)) || hasObjects(lists.footer(inner));
+    return found;
 }
 
 }  // namespace
@@ -88,42 +102,37 @@ ErrorNumber PageBuilder::layoutPageHeader() {
     return errors::none;
 }
 
-bool PageBuilder::hasContentsOnNextPage(const PFFormattedPageContent& header) const {
-    const ResumePoint& next = break_->point;
-    const LONG level = header.section().getLevel();
-    const LONG nextLevel = next.section->getLevel();
-    if (level > next.openLevel || level > nextLevel) return false;
-    const bool beginsOtherGroup = level == nextLevel && next.section->code().isHeader &&
-                                  next.position.current.record != header.readPosition().current.record;
-    return !beginsOtherGroup && showsMoreThanHeader(*lists_, static_cast<WORD>(level));
+PFFormattedPageContent* PageBuilder::findLastSection() const {
+    PFFormattedPageContent* last = nullptr;
+    for (const auto& section : std::views::reverse(page_->sections())) {
+        if (section->isPageArea()) break;
+        if (!isEmptyHeader(section->section())) return section.get();
+        if (!last) last = section.get();
+    }
+    return last;
 }
 
 ResumePoint::Record PageBuilder::findRecordOfFooter() const {
-    const auto& sections = page_->sections();
-    if (sections.empty() || sections.back()->isPageArea())
-        return {cursor_.getPosition(), cursor_.runningTotals()};
-    const PFFormattedPageContent& last = *sections.back();
-    const SectionCode& code = last.section().code();
-    const bool isHeader = code.isHeader && code.kind != AreaPairKind::details;
-    if (!isHeader || !break_ || !hasContentsOnNextPage(last))
-        return {last.readPosition(), last.runningTotals()};
-    const LONG record = last.readPosition().current.record;
-    for (const auto& section : std::views::reverse(sections)) {
-        if (!section->isPageArea() && section->readPosition().current.record != record)
-            return {section->readPosition(), section->runningTotals()};
-    }
-    return {last.readPosition(), state_.start.earlierTotals};
+    const PFFormattedPageContent* const last = findLastSection();
+    if (!last) return {cursor_.getPosition(), cursor_.runningTotals()};
+    const ReadPosition& position = last->readPosition();
+    const auto& totals = last->runningTotals();
+    if (!totals || !isGroupHeader(last->section())) return {position, totals};
+    if (last->totalsAtGroupEnd) return {position, last->totalsAtGroupEnd};
+    if (break_ && !hasContentsFrom(*break_->point.section, *lists_, last->section().getLevel()))
+        return {position, break_->point.runningTotals};
+    return {position, totals->atGroupStart() ? totals->atGroupStart() : totals};
 }
 
 ErrorNumber PageBuilder::layoutPageFooter() {
     if (!showsPageAreas()) return errors::none;
+    const auto [position, runningTotals] = findRecordOfFooter();
     std::optional<RecordCursor> earlier;
     ErrorNumber error;
-    if (footerRecord_.position != cursor_.getPosition() ||
-        footerRecord_.runningTotals != cursor_.runningTotals()) {
+    if (position != cursor_.getPosition() || runningTotals != cursor_.runningTotals()) {
         earlier.emplace(setup_.source);
         earlier->pageFlags = cursor_.pageFlags;
-        error = moveTo(*earlier, footerRecord_.position, footerRecord_.runningTotals);
+        error = moveTo(*earlier, position, runningTotals);
     }
     RecordCursor& cursor = earlier ? *earlier : cursor_;
     bool fits = true;

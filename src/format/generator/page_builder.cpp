@@ -224,7 +224,6 @@ ErrorNumber PageBuilder::endPage() {
     if (break_) {
         if (ErrorNumber error = restoreVariables(break_->point.variables)) return error;
     }
-    footerRecord_ = findRecordOfFooter();
     if (hasPageHeader_) {
         if (ErrorNumber error = layoutPageFooter()) return error;
     }
@@ -250,7 +249,6 @@ ErrorNumber PageBuilder::makeNextState() {
     if (state_.start.variables && point.variables->isEqual(*state_.start.variables)) {
         point.variables = state_.start.variables;
     }
-    point.earlierTotals = footerRecord_.runningTotals;
     point.drawings = LinesAndBoxesWalker(*page_, *lists_, state_.start.drawings).allBegun();
     next_ = std::make_shared<PFPageFormatState>(state_, std::move(point));
     return errors::none;

@@ -21,9 +21,9 @@
 // the values that printing has computed up to there. That of the chosen mark becomes part of the next page's
 // state.
 //
-// The page footer is laid out last. It shows the record and the running totals of the last section on the
-// page. But if this is the header of a group whose contents are on the next page, the footer shows those of
-// the record above the header (`findRecordOfFooter`).
+// The page footer is laid out last. It shows the record of the last section, and running totals of what
+// stands above it. If a page ends with the header of a group, its totals have begun anew for this group, but
+// don't include the group's records, which are on the next page (`findRecordOfFooter`).
 //
 // If an option such as "new page after" requests a page, the builder waits for the next section that shows
 // something (`PendingPage`). Otherwise, hidden sections at the end of the report would make an empty page.
@@ -205,11 +205,12 @@ private:
     LONG pageFooterHeight() const;
     ErrorNumber insertPageHeader(Mark& mark, bool& isUndone);
     ErrorNumber layoutPageHeader();
-    // Whether the next page shows contents of the group whose `header` is the last section of this page.
-    bool hasContentsOnNextPage(const PFFormattedPageContent& header) const;
+    // Returns the last section above the page footer so far, or null. Passes over group headers without
+    // objects, which only separate groups, unless the page has nothing else.
+    PFFormattedPageContent* findLastSection() const;
     // Returns the record and the running totals that the page footer shows: those of the last section. If
-    // this is the header of a group whose contents are on the next page, returns those of the record above
-    // it.
+    // this is a group header, the totals include all records of its group if the group shows nothing else,
+    // and none if the rest is on the next page.
     ResumePoint::Record findRecordOfFooter() const;
     ErrorNumber layoutPageFooter();
     // Clears `fits` if the page has no room for the whole area.
@@ -245,8 +246,6 @@ private:
     // Whether the report header gets a page for itself, without page header and page footer.
     bool endsAfterReportHeader_ = false;
     std::optional<Break> break_;
-    // What `findRecordOfFooter` returns; set once the body of the page is complete.
-    ResumePoint::Record footerRecord_;
     std::optional<KeptGroup> keptGroup_;
     std::optional<PendingPage> pendingPage_;
     bool restartsNumbering_ = false;

@@ -58,9 +58,6 @@ struct ResumePoint {
     CountedPtr<FLFormulaVariableSet> variables;
     std::shared_ptr<const DSRecordSnapshot> recordValues;
     std::shared_ptr<const DSGroupSummaries> runningTotals;
-    // The running totals at the end of the previous page. The page footer shows them if this page has only
-    // headers. Null if only headers came before.
-    std::shared_ptr<const DSGroupSummaries> earlierTotals;
 
     bool isContinuation() const noexcept { return carriedHeight > 0; }
     const PFFormattedReportObjectState* findObjectState(const RDReportObject& object) const noexcept;

@@ -56,6 +56,8 @@ public:
     DWORD recordNumber() const noexcept;
     bool hasRecord() const noexcept { return hasRecord_; }
     const std::shared_ptr<const DSGroupSummaries>& runningTotals() const noexcept { return runningTotals_; }
+    // For a group header with nothing below it, the running totals at the end of its group; otherwise null.
+    std::shared_ptr<const DSGroupSummaries> totalsAtGroupEnd;
     // Gets the section's own cursor, which is created at the first request. Fails with notSupported if the
     // data source is deleted.
     ErrorNumber makeRecordCursor(RecordCursor*& cursor) const;

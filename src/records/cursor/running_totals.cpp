@@ -108,13 +108,18 @@ void DSGroupSummaries::restoreWatchedValues(DSRecordValueCache& record) const {
 ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
     const bool isFirst = !std::exchange(hasRecords_, true);
     if (ErrorNumber error = runWatchedFormulas(cursor, watchedValues_)) return error;
+    atGroupStart_.reset();
+    if (cursor.startsGroups()) atGroupStart_ = std::make_shared<DSGroupSummaries>(*this);
     for (WORD index = 0; index < summaries_.values.size(); ++index) {
         const auto* total =
             static_cast<const RDRunningTotalFieldDefinition*>(summaries_.values.getSummaryField(index));
         if (!total) continue;
         bool resets = false;
         if (ErrorNumber error = testTotalCondition(total->resetCondition(), cursor, resets)) return error;
-        if (resets) summaries_.resetSummary(index);
+        if (resets) {
+            summaries_.resetSummary(index);
+            if (atGroupStart_) atGroupStart_->summaries_.resetSummary(index);
+        }
         bool counts = true;
         if (ErrorNumber error = testTotalCondition(total->evaluateCondition(), cursor, counts)) return error;
         if (resets || isFirst) {

@@ -1,6 +1,7 @@
 // The running totals of one walk over the records. Copies are independent, and cheap.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "fields/values/value_copy.h"
@@ -19,6 +20,9 @@ public:
     // Adds the cursor's current record. The conditions of each total decide whether it is reset first, and
     // whether the record is included. For percentages, reads ahead to the end of their period.
     ErrorNumber addRecord(RecordCursor& cursor);
+    // Returns the totals as they were after the resets of the last record, but without its values. Null
+    // unless a group begins with this record.
+    const std::shared_ptr<DSGroupSummaries>& atGroupStart() const noexcept { return atGroupStart_; }
     // Returns the field's total, which is valid until the next record is added; null if there is none for
     // this field.
     ErrorNumber getValue(const RDFieldDefinition& field, const void*& value) const;
@@ -39,6 +43,7 @@ private:
                                   bool counts);
 
     DSGroupSummaryPair summaries_;
+    std::shared_ptr<DSGroupSummaries> atGroupStart_;
     bool hasRecords_ = false;
     // The results of `FirstPassAnalysisObject::watchedFormulas` for the last record. They are stored because
     // formulas that assign variables can't be evaluated again on the next page.

@@ -403,6 +403,30 @@ TEST_F(Figures, ARunningTotalInAPageFooterEndsWithTheLastLineAboveIt) {
     EXPECT_EQ(rows.back(), rows[rows.size() - 2]);
 }
 
+TEST_F(Figures, APageFooterAddsUpWhatStandsAboveIt) {
+    runSqlite(database,
+              "CREATE TABLE Bookings(Name TEXT, Amount INTEGER); "
+              "INSERT INTO Bookings VALUES ('Adams', 5), ('Adams', 1), ('Baker', 2), ('Baker', 3)");
+    const auto pages = [&](bool showsDetails) {
+        report = newReport({"Bookings"});
+        groupBy("Name");
+        const auto total = [&](const char* name) {
+            return report.RunningTotalFields().Add(name).SetSummarizedField("{Bookings.Amount}");
+        };
+        total("All");
+        total("Own").ResetGroupNumber(1);
+        for (const char* other : {"RH", "PH", "GF1", "RF"}) sectionOf(report, other).Suppress(true);
+        sectionOf(report, "GH1").NewPageAfter(true).AddTextObject("Letter", 0, 0);
+        sectionOf(report, "D").Suppress(!showsDetails).AddTextObject("Booking", 0, 0);
+        areaOf(report, "GH1").NewPageBefore(true);
+        show(report, "PF", {"{Bookings.Name}", "{#All}", "{#Own}"});
+        return printedRows(report);
+    };
+    EXPECT_THAT(pages(true), ElementsAre("Letter", "Adams", "Booking", "Booking", "Adams|6.00|6.00", "Letter",
+                                         "Baker|6.00", "Booking", "Booking", "Baker|11.00|5.00"));
+    EXPECT_THAT(pages(false), ElementsAre("Letter", "Adams|6.00|6.00", "Letter", "Baker|11.00|5.00"));
+}
+
 TEST_F(Figures, TheConditionOfARunningTotalCountsEachRecordOnce) {
     report.RunningTotalFields()
         .Add("Odd")
