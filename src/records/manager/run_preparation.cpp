@@ -169,6 +169,10 @@ void DataSourceManager::beginSearch() {
 void DataSourceManager::endSearch() {
     isSearching_ = false;
     restoreFormerRuns();
+    // Otherwise, a save would read all records again, to store the columns of the search.
+    for (DSDataSource* source : readingSources()) {
+        if (source->hasSavedRecords()) nodeOf(*source)->dataSet->setAnalysis(*source->run().analysis);
+    }
 }
 
 void DataSourceManager::restoreFormerRuns() const {
@@ -399,7 +403,7 @@ ErrorNumber DataSourceManager::prepareDataForParameters(ReportView& view, bool& 
 
 bool DataSourceManager::isReadyForFile(const DSDataSourceBase& source) const {
     const DSDataSource& holder = source.recordHolder();
-    return source.isDataComplete() && holder.hasHandledChanges() &&
+    return source.isDataComplete() && holder.hasHandledChanges() && !holder.isBelowOtherRecords() &&
            hasColumnsOf(holder, nodeOf(source)->dataSet->analysis());
 }
 

@@ -284,4 +284,10 @@ ErrorNumber DataSourceManager::findCompleteParent(const DSDataSourceBase& source
     return completeFirstPass(parent);
 }
 
+const DSDataSource& DataSourceManager::outermostSource(const DSDataSource& source) const {
+    const DSDataNode* node = nodeOf(source);
+    while (node && node->parent) node = node->parent;
+    return node ? node->source->recordHolder() : source;
+}
+
 }  // namespace varnock

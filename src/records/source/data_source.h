@@ -165,9 +165,9 @@ public:
     // Whether there is a former run and no pass has begun to replace it.
     bool isWaiting() const noexcept;
     void restoreFormerRun();
-    // Called for a subreport with the number of the database read that gave the main report's records.
-    // Restores the subreport's former run if only that one belongs to the same read.
-    void followRecordsAround(DWORD reading, bool isNew);
+    // Called for a subreport with the main report's source that shows it. Restores the subreport's former run
+    // if only that one belongs to the same read of the main report.
+    void followRecordsAround(const DSDataSource& source);
     bool isBelowOtherRecords() const noexcept {
         return run_.valid.savedRecords && run_.readingAround != readingAround_;
     }
@@ -380,6 +380,8 @@ private:
     bool totallerTakesSortedInput_ = false;
     DWORD totalsVersion_ = 0;
     ValueAge age_;
+    // For a subreport: the source of the main report that it follows, and which read gave that one's records.
+    DWORD mainHandle_ = 0;
     DWORD readingAround_ = 0;
     SideStream totallerStream_;
     bool totallerIsImploded_ = false;

@@ -188,9 +188,7 @@ bool DSDataSourceBase::isHalted() const {
 void DSDataSourceBase::addLinkedDataSource(DSDataSourceBase& source) {
     const auto [entry, isNew] = links_.try_emplace(source.handle());
     const DSDataSource* const shown = recordHolder().sourceOfRecords();
-    const DWORD reading = (shown ? *shown : recordHolder()).run().reading;
-    if (isNew || entry->second.reading != reading) source.recordHolder().followRecordsAround(reading, isNew);
-    entry->second.reading = reading;
+    source.recordHolder().followRecordsAround(shown ? *shown : recordHolder());
     entry->second.generation = generation_;
     entry->second.age = recordHolder().age_;
     if (!isNew) return;

@@ -206,7 +206,6 @@ private:
         DataSourceUse source;
         DWORD generation = 0;
         ValueAge age;
-        DWORD reading = 0;
     };
 
     void parametersChanged();

@@ -95,10 +95,14 @@ void DSDataSource::restoreFormerRun() {
     if (variables_->copyFrom(run_.finalVariables.get())) run_.valid.formulas = false;
 }
 
-void DSDataSource::followRecordsAround(DWORD reading, bool isNew) {
-    // If a source of the main report uses this source for the first time, keeps existing records: they may
-    // have been read for another source of the main report.
-    if (isNew && run_.valid.savedRecords) return;
+void DSDataSource::followRecordsAround(const DSDataSource& source) {
+    // A group may read its own records, but subreports that follow the whole report go on doing so.
+    const DSDataSource& report = source.getDataSourceManager().outermostSource(source);
+    const DSDataSource& main = mainHandle_ == report.handle() ? report : source;
+    const DWORD reading = main.run().reading;
+    // Keeps newer records that belong to another source of the main report.
+    if (mainHandle_ != main.handle() && run_.valid.savedRecords && run_.reading > reading) return;
+    mainHandle_ = main.handle();
     readingAround_ = reading;
     if (isBelowOtherRecords() && former_ && former_->readingAround == reading) restoreFormerRun();
 }

@@ -853,6 +853,48 @@ TEST_F(Figures, AFileNeverMixesFormerRecordsWithTheNewOnesOfTheFirstPage) {
     }
 }
 
+TEST_F(Figures, AFileNeverMixesNewRecordsWithFormerOnesOfSubreports) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    const auto last = report.ParameterFields().Add("Last", qvNumberField);
+    report.RecordSelectionFormula("{Customers.Id} <= {?Last}");
+    for (const int customers : {8, 9}) {
+        last.SetCurrentValue(8);
+        printedRows(report);
+        runSqlite(database, "UPDATE Orders SET Id = Id + 1000");
+        // Both changes need other records. The save must read them, because the report isn't printed before.
+        if (customers == 8) show(report, "GH1", {"{Customers.Region}"});
+        last.SetCurrentValue(customers);
+        const std::vector<std::string> saved = printedRows(reopened(report));
+        report.DiscardSavedData();
+        last.SetCurrentValue(customers);
+        EXPECT_EQ(saved, printedRows(report));
+    }
+}
+
+TEST_F(Figures, AViewOfAGroupChangesNoSubreportsOfTheWholeReport) {
+    const std::string away = folder.path("away.db");
+    for (const bool readsItsOwn : {true, false}) {
+        SCOPED_TRACE(readsItsOwn);
+        showPlainly(customersWithOrders("GF1"), "D", {"{Orders.Id}"});
+        show(report, "D", {"{Customers.Name}"});
+        report.Areas().Item("D").HideForDrillDown(true);
+        report.PerformGroupingOnServer(readsItsOwn);
+        const std::vector<std::string> before = printedRows(report);
+        runSqlite(database, "UPDATE Orders SET Id = Id + 1000");
+        if (!readsItsOwn) throwIfFailed(report.as<IVarnockReportSource>()->Refresh(0));
+        EXPECT_GT(report.PageEngine().CreatePageGenerator(arrayOf(1)).Pages().Count(), 0);
+        std::filesystem::rename(database, away);
+        forgetPages();
+        // The refreshed report lacks the other groups' subreports, so it returns to its former records.
+        if (!readsItsOwn) {
+            EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("not found"));
+        }
+        EXPECT_EQ(printedRows(report), before);
+        EXPECT_EQ(printedRows(reopened(report)), before);
+        std::filesystem::rename(away, database);
+    }
+}
+
 TEST_F(Figures, SubreportsReturnToTheirFormerRecordsTogetherWithTheReport) {
     const std::vector<std::string> before = printedBeforeAChange();
     // Reads the changed customers, and the orders of the first ones, until the user cancels.
@@ -876,6 +918,17 @@ TEST_F(Figures, FormerRecordsCanBePrintedAfterASaveWithoutTheDatabase) {
     report.Save(folder.path("saved.rpt"));
     // The first attempt says that the refresh couldn't be completed.
     EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
+    EXPECT_EQ(printedRows(report), before);
+}
+
+TEST_F(Figures, ASaveAfterASearchReadsNothing) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    const std::vector<std::string> before = printedRows(report);
+    // Searches in a column that the report doesn't use.
+    throwIfFailed(report.as<IVarnockReportSourceEx>()->Search(1, nullptr, nullptr, nullptr, {}, 1, 0,
+                                                              Bstr(u"{Customers.Region} <> ''").get()));
+    runSqlite(database, "UPDATE Orders SET Id = Id + 1000");
+    EXPECT_EQ(printedRows(reopened(report)), before);
     EXPECT_EQ(printedRows(report), before);
 }
 
