@@ -68,8 +68,10 @@ class PythonClasses:
             type_, value = f'Indexed[{self.answered(result)}]', f"Indexed(self, '{name}'{', ' * bool(taken)}{taken})"
         else:
             type_, value = self.answered(result), self.read(result, f"self._get('{name}')")
-        lines = ['@property', f'def {name}(self) -> {type_}:', *remark((get or put).comment, '    '),
-                 f'    return {value}']
+        comment = (get or put).comment
+        if result not in TYPES:  # `help` shows no types of properties, so the description names the class
+            comment = f"{comment} Type: {self.answered(result).removeprefix('varnock.')}.".strip()
+        lines = ['@property', f'def {name}(self) -> {type_}:', *remark(comment, '    '), f'    return {value}']
         if put and not is_indexed:
             lines += ['', f'@{name}.setter',
                       f'def {name}(self, value: {self.taken(put.parameters[-1].type, name)}) -> None:',

@@ -359,6 +359,8 @@ TEST_F(DatabaseTest, FailuresTellWhatToDo) {
     EXPECT_EQ(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {u"Nowhere", {}, {}, {}}, {}}),
               errors::logonFailed);
     EXPECT_THAT(lastErrorText(), HasSubstr("Define that data source"));
+    EXPECT_EQ(document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {}, {}}), errors::logonFailed);
+    EXPECT_THAT(lastErrorText(), HasSubstr("\"Data File="));
     EXPECT_EQ(
         document->addServerTable(u"t", {u"qvdb_odbc.dll", {}, {folder.text("data.db"), {}, {}, {}}, {}}),
         errors::logonFailed);

@@ -2,6 +2,8 @@
 // error object (engine_results.h).
 #pragma once
 
+#include <optional>
+
 #include "database/engine/engine_properties.h"
 #include "database/engine/engine_value.h"
 

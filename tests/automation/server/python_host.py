@@ -102,6 +102,7 @@ class PythonHost(unittest.TestCase):
                     described += 1
         self.assertGreater(described, 600)
         self.assertIn('twips', varnock.Section.Height.__doc__)
+        self.assertIn('QVLineStyle', varnock.FieldObject.LeftLineStyle.__doc__)
 
     def test_members_return_the_types_in_their_hints(self):
         self.report.AddGroup(0, '{Orders.Product}', varnock.qvGCAnyValue, varnock.qvAscendingOrder)
