@@ -118,7 +118,8 @@ TEST(ChartEngine, ValuesShowAlsoWhereNothingJoinsThemToOthers) {
                 chart.fill(table);
                 return chart.pictureHash();
             };
-            EXPECT_NE(pictureWith(4), pictureWith(8)) << type.major << ", " << type.minor << " of " << groups;
+            EXPECT_NE(pictureWith(4), pictureWith(8))
+                << "a value can't be seen in type " << type.major << ", " << type.minor << " of " << groups;
         }
     }
 }

@@ -12,6 +12,7 @@ namespace {
 struct Drawing {
     std::vector<std::string> texts;
     std::set<std::string> whiteTexts;
+    std::set<LONG> angles;  // those of the texts, in tenths of a degree
     std::vector<COLORREF> fills;
     std::vector<std::size_t> corners;  // how many corners each filled shape has
 };
@@ -25,9 +26,10 @@ public:
         drawing_.corners.push_back(path.points().size());
     }
     void stroke(const varnock::Path&, const Pen&, double) override {}
-    void drawGlyphs(const ScaledFont&, PathPoint, const GlyphRun& run, COLORREF colour) override {
+    void drawGlyphs(const ScaledFont& font, PathPoint, const GlyphRun& run, COLORREF colour) override {
         drawing_.texts.push_back(toUtf8(run.text));
         if (colour == white) drawing_.whiteTexts.insert(drawing_.texts.back());
+        drawing_.angles.insert(font.escapement);
     }
     void drawBitmap(const Bitmap&, const RECT&, const RECT&, StretchMode, Blend) override {}
 
@@ -92,7 +94,8 @@ TEST(ChartFigures, AreWholeOrLeftOutInEveryTypeAndSize) {
                     const bool isNumber = text.find_first_of("0123456789") != std::string::npos;
                     const bool isOfAxis = text.ends_with("00,000") || text.ends_with('%') || text == "0";
                     EXPECT_TRUE(!isNumber || isOfAxis || values.contains(text))
-                        << text << " in " << type.major << ", " << type.minor << " of " << width;
+                        << text << " is no value, in type " << type.major << ", " << type.minor << " of "
+                        << width;
                 }
                 if (type != EngineType{2, 4} && type != EngineType{2, 12}) continue;
                 for (short group = 0; group < 5; ++group) {
@@ -248,22 +251,38 @@ TEST(ChartMarks, ThirtyFourSeriesHaveAColourEachAndKeepGivenOnes) {
 }
 
 TEST(ChartMarks, ShortNamesAreSlantedIfAllFitButYearsAreNot) {
-    const auto shownOf = [](std::initializer_list<const char16_t*> names) {
+    const auto shownOf = [](std::initializer_list<const char16_t*> names, LONG angle) {
         LabelledChart chart({2, 8}, {Table::value_type(names.size(), 5)}, {2880, 1800}, 0);
         for (short group = 0; const char16_t* name : names) SetGraphGroupsLabel(chart.graph, group++, name);
-        chart.drawn();
+        EXPECT_TRUE(chart.drawn().angles.contains(angle)) << angle;
         int shown = 0;
         for (std::size_t n = 0; n < names.size(); ++n)
             shown += chart.placeOf({object::groupLabel, none, short(n)}).has_value();
         return shown;
     };
-    EXPECT_EQ(shownOf({u"XS", u"S", u"M", u"L", u"XL", u"XXL", u"3XL", u"4XL"}), 8);
-    EXPECT_LT(shownOf({u"2017", u"2018", u"2019", u"2020", u"2021", u"2022", u"2023", u"2024"}), 8);
+    EXPECT_EQ(shownOf({u"XS", u"S", u"M", u"L", u"XL", u"XXL", u"3XL", u"4XL"}, 450), 8);
+    EXPECT_LT(shownOf({u"2017", u"2018", u"2019", u"2020", u"2021", u"2022", u"2023", u"2024"}, 0), 8);
     // These names are vertical, because slanted names wouldn't fit.
     EXPECT_EQ(shownOf({u"Caribbean", u"Central Africa", u"Eastern Asia", u"Melanesia", u"Middle East",
                        u"Nordic Countries", u"North America", u"Northern Africa", u"Polynesia",
-                       u"South America", u"Western Europe"}),
+                       u"South America", u"Western Europe"},
+                      900),
               11);
+}
+
+TEST(ChartMarks, TheLegendCoversNoNameOnAnySide) {
+    for (const short side : {1, 2, 3}) {
+        LabelledChart chart({2, 8}, {{5, 6, 7}, {7, 8, 9}}, {8640, 5400}, 0);
+        chart.set(attribute::showsLegend, 1);
+        chart.set(attribute::legendPosition, side);
+        chart.drawn();
+        const RECT legend = *chart.placeOf({object::legendBox});
+        for (const short group : {0, 1, 2}) {
+            const RECT name = *chart.placeOf({object::groupLabel, none, group});
+            EXPECT_TRUE(name.right <= legend.left || legend.right <= name.left || name.bottom <= legend.top)
+                << side;
+        }
+    }
 }
 
 TEST(ChartMarks, TheLargestBarHasItsNameIfNotAllNamesFit) {

@@ -715,7 +715,7 @@ TEST(HtmlExport, CutsOnlyWhatIsTooWideForItsSubreport) {
 TEST(HtmlExport, EndsAtTheRightMarginAsPaperDoes) {
     ExportedSales sales(1);
     constexpr LONG width = 12240 - 2 * 1000;
-    sales.report().page().setMargins({1000, 1000, 1000, 1000});
+    sales.report().page().setMargins({1000, 400, 1000, 1000});
     sales.addText(u"whole", sales.details(), {width - 3000, 0, width, 240});
     EXPECT_THAT(sales.textAs(html40), Not(HasSubstr("clip-path")));
     sales.addText(u"cut", sales.details(), {width - 1000, 0, width + 200, 240});
@@ -724,7 +724,7 @@ TEST(HtmlExport, EndsAtTheRightMarginAsPaperDoes) {
         sales.addSubreportOfOrders(sales.details(), {width - 2000, 300, width + 1000, 540});
     inner.addText(u"outside", inner.details(), {2100, 0, 2900, 240});
     const std::string html = sales.textAs(html40);
-    EXPECT_THAT(html, HasSubstr("clip-path:inset(-50pt 10pt "));
+    EXPECT_THAT(html, HasSubstr("clip-path:inset(-20pt 10pt "));
     EXPECT_THAT(html, Not(HasSubstr("outside")));
 }
 

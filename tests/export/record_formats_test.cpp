@@ -315,6 +315,12 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
               "|A|B|Total\nEast|4|0|4\nNorth|3|7|10\nSouth|2|6|8\nWest|1|5|6\nTotal|10|18|28\n");
     EXPECT_THAT(sales.textAs(reportDefinition), HasSubstr("Summary: Sum of Orders.Amount"));
 
+    sales.query("UPDATE Orders SET Amount = NULL WHERE Region = 'South'");
+    sales.request.discardSavedData();
+    grid.style().suppressEmpty.rows = true;
+    EXPECT_THAT(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
+                testing::AllOf(HasSubstr("North"), testing::Not(HasSubstr("South"))));
+
     sales.query("DELETE FROM Orders WHERE Region > 'North'");
     ASSERT_EQ(grid.addRow(sales.field(u"Orders.City")), errors::none);
     sales.request.discardSavedData();
@@ -333,6 +339,14 @@ TEST(RecordExports, HaveTheCellsOfCrossTabs) {
     }
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
               "|A|B|Total\nA|4|0|4\nTotal|4|0|4\nA|3|0|3\nB|0|7|7\nTotal|3|7|10\nTotal|7|7|14\n");
+
+    ASSERT_EQ(grid.addSummary({.field = &sales.field(u"Orders.Id"), .operation = QVSummaryType::maximum}),
+              errors::none);
+    ASSERT_EQ(grid.setSummaryOrientation(FieldArrangement::sideBySide), errors::none);
+    sales.request.discardSavedData();
+    EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
+              "|A|A|B|B|Total|Total\nA|4|4|0||4|4\nTotal|4|4|0||4|4\nA|3|3|0||3|3\nB|0||7|7|7|7\n"
+              "Total|3|3|7|7|10|7\nTotal|7|4|7|7|14|7\n");
 }
 
 // Sets a condition of an object in a cross-tab. Its formula can use the value of the cell.

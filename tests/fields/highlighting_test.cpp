@@ -120,7 +120,7 @@ TEST(HighlightingRules, ColourTheValuesOfAChart) {
         for (const double value : {999.0, 1000.0, 1500.0, 2000.0, 2001.0}) {
             matches += rule.evaluate(&field, &value, ValueType::number) == 7 ? '1' : '0';
         }
-        EXPECT_EQ(matches, one.matches);
+        EXPECT_EQ(matches, one.matches) << "for case " << &one - cases;
     }
     const double value = 1000;
     EXPECT_EQ(rule.evaluate(nullptr, &value, ValueType::number), ChartHighlightingItem::noMatch);

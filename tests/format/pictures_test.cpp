@@ -19,8 +19,9 @@ BlobOfTest packedFlag() {
     return {packed->bytes().begin(), packed->bytes().end()};
 }
 
-// Returns the picture inside an OLE object, as desktop databases store it.
-BlobOfTest inOleField(const BlobOfTest& picture) {
+// Returns the picture inside an OLE object, as desktop databases store it. Paint programs store only their
+// own file.
+BlobOfTest inOleField(const BlobOfTest& picture, bool isOfPaintProgram = false) {
     BlobOfTest blob{0x15, 0x1C, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 16, 0};
     const auto number = [&](std::size_t value) {
         for (int byte = 0; byte < 4; ++byte) blob.push_back(static_cast<BYTE>(value >> 8 * byte));
@@ -30,7 +31,9 @@ BlobOfTest inOleField(const BlobOfTest& picture) {
         blob.insert(blob.end(), bytes.begin(), bytes.end());
     };
     for (const DWORD value : {0x501, 2}) number(value);
-    for (const BlobOfTest& part : {BlobOfTest{'X', 0}, {}, {}, {1, 2, 3}}) sized(part);
+    for (const BlobOfTest& part : {BlobOfTest{'X', 0}, {}, {}}) sized(part);
+    sized(isOfPaintProgram ? picture : BlobOfTest{1, 2, 3});
+    if (isOfPaintProgram) return blob;
     for (const DWORD value : {0x501, 5}) number(value);
     sized({'D', 'I', 'B', 0});
     for (const DWORD value : {794, 529}) number(value);
@@ -49,7 +52,7 @@ RDBlobFieldObject& addPhotograph(const designs::Sales& sales, const BlobOfTest& 
 }
 
 TEST(Pictures, AreFoundInBlobsUnlessTheseAreCutShort) {
-    for (const BlobOfTest& blob : {packedFlag(), inOleField(packedFlag())}) {
+    for (const BlobOfTest& blob : {packedFlag(), inOleField(packedFlag()), inOleField(packedFlag(), true)}) {
         const PictureObject found = pictureBlobToHandle(blob);
         ASSERT_TRUE(found);
         EXPECT_EQ(Bitmap::fromPacked(found.picture.bitmap->bytes())->pixel(29, 19),

@@ -67,6 +67,7 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
         {"TBillYield(Date(2008,3,31),Date(2008,6,1),98.45)", 0.0914169629},
         {"ACCRINT(Date(2008,3,1),Date(2008,8,31),Date(2008,5,1),0.1,1000,2,0)", 16.6666667},
         {"ACCRINTM(Date(2008,4,1),Date(2008,6,15),0.1,1000,3)", 20.5479452},
+        {"ACCRINTM(Date(2008,4,1),Date(2008,4,1),0.1,1000,3)", 0},
         {"IntRate(Date(2008,2,15),Date(2008,5,15),1000000,1014420,2)", 0.05768},
         {"Received(Date(2008,2,15),Date(2008,5,15),1000000,0.0575,2)", 1014584.65441},
         {"PriceDisc(Date(2008,2,16),Date(2008,3,1),0.0525,100,2)", 99.7958333},
@@ -87,6 +88,7 @@ TEST_F(FinancialFunctions, GiveThePublishedValues) {
         {"Effect(0.0525,4)", 0.0535426674},
         {"FVSchedule(1,[0.09,0.11,0.1])", 1.33089},
         {"YearFrac(Date(2012,1,1),Date(2012,7,30),1)", 0.576502732},
+        {"YearFrac(Date(2012,1,30),Date(2012,3,31)) * 360", 60},
     };
     for (const Case& tested : cases) {
         const FLValue value = valueOf(fromUtf8(tested.formula));

@@ -163,6 +163,8 @@ TEST_F(Formulas, BranchAndLoop) {
         {"dim x as number\nx = 5\nformula = x * 2", "10"},
         {"dim never as number\nformula = 7 - never", "7"},
         {"if 1 > 2 then\nformula = 1\nelse\nformula = 2\nend if", "2"},
+        {"if 1 > 3 then\nformula = 1\nelseif 1 > 2 then\nformula = 2\nelseif 1 > 0 then\nformula = 3\nend if",
+         "3"},
         {"select case 3\ncase 1\nformula = \"a\"\ncase 2 to 4\nformula = \"b\"\nend select", "\"b\""},
         {"dim i\ni = 0\ndo while i < 5\ni = i + 1\nloop\nformula = i", "5"},
         {"dim a() as number\nredim a(2)\na(2) = 4\nformula = a(2) + ubound(a)", "6"},
@@ -207,6 +209,7 @@ TEST_F(Formulas, HaveRoomForTheirLongestText) {
                 u"function Leaving (passes as number)\ndim i as number\nfor i = 1 to passes\n"
                 u"if i = 2 then exit function\nLeaving = \"first\"\nnext i\nLeaving = \"\"\nend function",
                 QVFormulaSyntax::basic);
+    addFunction(u"Latter", u"function (stringVar s, stringVar t) t");
     const FormulaCase cases[] = {
         {"ToText({Orders.Amount} * 24691357.8, \"0\", 0, \"\", \"\")", "\"123456789\""},
         {"ToText({Orders.Amount} * 24691357.8, \"#,##0\", 0, \" and \", \"\")", "\"123 and 456 and 789\""},
@@ -221,6 +224,7 @@ TEST_F(Formulas, HaveRoomForTheirLongestText) {
          "\"Ann\""},
         {"global stringVar both := \"\"; {@Sharing}; both", "\"changed\""},
         {"Leaving({Orders.Amount})", "\"first\""},
+        {"Latter(\"a\", {Orders.Name})", "\"Ann\""},
         {"IIf({Orders.Amount} > 9, \"many\", \"only a few\")", "\"only a few\""},
         {"Replace(Left({Orders.Name}, 3), \"n\", \"nnnn\")", "\"Annnnnnnn\""},
     };

@@ -201,7 +201,7 @@ TEST_F(ReportStyles, MoveNothingWhenAppliedAgain) {
             for (int times = 0; times < 2; ++times) {
                 apply(static_cast<QVReportFormatStyle>(style));
                 if (isFirst && times == 0) settled[style] = layout();
-                EXPECT_THAT(layout(), testing::UnorderedElementsAreArray(settled[style])) << style;
+                ASSERT_THAT(layout(), testing::UnorderedElementsAreArray(settled[style])) << style;
             }
         }
     }

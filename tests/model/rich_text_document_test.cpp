@@ -118,10 +118,10 @@ TEST(RichTextDocumentTest, ReadsParagraphFormats) {
         EXPECT_EQ(document.paragraphs[0].format.lineSpacingType, c.type);
     }
     RichTextDocument document;
-    ASSERT_EQ(
-        document.read(
-            u"{\\rtf1\\qc\\fi-100\\li200\\ri300\\tqr\\tx900\\tx500\\rtlpar a\\line b\\par\\pard\\qj c}"),
-        errors::none);
+    ASSERT_EQ(document.read(
+                  u"{\\rtf1\\sl480\\slmult1\\qc\\fi-100\\li200\\ri300\\tqr\\tx900\\tx500\\rtlpar a\\line b"
+                  u"\\par\\pard\\qj c}"),
+              errors::none);
     ASSERT_EQ(document.paragraphs.size(), 3u);
     for (int i = 0; i < 2; ++i) {
         const ParagraphFormat& format = document.paragraphs[static_cast<std::size_t>(i)].format;
@@ -136,6 +136,7 @@ TEST(RichTextDocumentTest, ReadsParagraphFormats) {
     }
     EXPECT_EQ(document.paragraphs[2].format.alignment(), QVAlignment::justified);
     EXPECT_TRUE(document.paragraphs[2].format.tabStops().empty());
+    EXPECT_EQ(document.paragraphs[2].format.lineSpacing, 0x10000);
 
     // A row is aligned like its first cell, and negative indents don't move text out of the object.
     ASSERT_EQ(document.read(u"{\\rtf1 a\\cell\\pard\\qr b\\cell\\row\\ri-800\\fi-300\\li200 c}"),

@@ -39,10 +39,13 @@ std::vector<BYTE> boxAndLetter() {
     return WindowsPicture()
         .add(0x020B, {0, 0})
         .add(0x020C, {1000, 1000})
-        .add(0x02FC, {0, 0, 0, 0})  // black brush
+        .add(0x02FC, {0, 0xFFFF, 0xFF, 0})  // white brush
         .add(0x012D, {0})
         .add(0x02FB, {-400, 0, 0, 0, 400, 0, 0, 0, 0x2200, 'A' | 'r' << 8, 'i' | 'a' << 8, 'l'})
         .add(0x012D, {1})
+        .add(0x01F0, {0})
+        .add(0x02FC, {0, 0, 0, 0})  // black brush, which takes the number of the deleted one
+        .add(0x012D, {0})
         .add(0x0521, {1, 'H', 0, 100})
         .add(0x041B, {1000, 1000, 500, 500})
         .bytes();

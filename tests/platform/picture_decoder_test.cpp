@@ -211,6 +211,9 @@ TEST(PictureDecoder, ReducesPhotographsIfFewerPixelsAreEnough) {
 TEST(PictureDecoder, ReadsEveryForm) {
     std::vector<BYTE> unmarked = inkedJpegFile();
     unmarked.erase(unmarked.begin() + 2, unmarked.begin() + 18);
+    constexpr char metric[] = "\xFF\xE0\0\x10JFIF\0\1\1\2\0\x76\0\x76\0";  // 118 dots per centimetre
+    std::vector<BYTE> scanned = inkedJpegFile();
+    scanned.insert(scanned.begin() + 2, metric, metric + sizeof metric);
     const struct {
         const char* name;
         std::vector<BYTE> file;
@@ -224,6 +227,7 @@ TEST(PictureDecoder, ReadsEveryForm) {
                  {"fax in a png", faxInPngFile(), {8031, 3858}},
                  {"jpeg in inks", inkedJpegFile(), {0, 0}},
                  {"jpeg in inks without their mark", unmarked, {0, 0}},
+                 {"jpeg with dots per centimetre", scanned, {11800, 11800}},
                  {"tiff", tiffFile(), {11811, 11811}}};
     for (const auto& c : cases) {
         const DecodedPicture picture = decodePicture(c.file);

@@ -4,6 +4,7 @@
 
 #include "support/fonts.h"
 #include "support/temp_folder.h"
+#include "support/text.h"
 
 namespace varnock {
 

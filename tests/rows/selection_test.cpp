@@ -132,6 +132,7 @@ TEST_F(SelectionPushDownTest, FormulasBecomeConditions) {
         {u"not ({Orders.Units} in [1, 2.5])", "Units 12: 1 1 3 2", true},
         {u"{Orders.Region}[1] = 'B'", "Region 6: B", false},
         {u"{Orders.Region}[1] < 'BB'", "all", false},
+        {u"{Orders.Region}[2] = 'B'", "all", false},
         {u"numberVar i; while i < 3 do i := i + 1; {Orders.Amount} = 1", "all", false},
         {u"global numberVar i := i + 1; {Orders.Amount} > 100", "Amount 4: 100!", false},
         {u"{Orders.City}; {Orders.Amount} > 100", "Amount 4: 100!", false},

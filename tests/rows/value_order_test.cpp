@@ -179,7 +179,7 @@ TEST(ValueOrder, ConditionsOfBooleansTellWhereGroupsBegin) {
     for (LONG condition = 0; condition < 7; ++condition) {
         for (WORD pair = 0; pair < 4; ++pair) {
             EXPECT_EQ(compareBooleansByCondition(pair / 2, pair % 2, condition), expected[condition][pair])
-                << condition;
+                << "condition " << condition << " for pair " << pair;
         }
     }
 }

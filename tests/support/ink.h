@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "platform/drawing/bitmap.h"
+#include "support/text.h"
 
 namespace varnock {
 

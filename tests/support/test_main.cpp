@@ -2,7 +2,10 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <csignal>
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 
 #include "platform/locale/locale_settings.h"
@@ -21,10 +24,42 @@ void shareTemporaryFolder() {
     if (!isShared) ::unsetenv("TMPDIR");
 }
 
+// Names the test that crashes or hangs. Otherwise nothing would, because only failed tests are listed.
+void nameRunningTest(int signal) {
+    if (const testing::TestInfo* const test = testing::UnitTest::GetInstance()->current_test_info()) {
+        ::dprintf(STDOUT_FILENO, "%s:%d: %s in %s.%s\n", test->file(), test->line(), ::strsignal(signal),
+                  test->test_suite_name(), test->name());
+    }
+    std::raise(signal);
+}
+
+void handleCrashes() {
+    static char room[1 << 16];  // A test that recurses without end leaves none on its own stack.
+    const stack_t own{room, 0, sizeof room};
+    stack_t present;
+    ::sigaltstack(nullptr, &present);
+    if (present.ss_flags & SS_DISABLE) ::sigaltstack(&own, nullptr);
+    struct sigaction naming {};
+    naming.sa_handler = nameRunningTest;
+    naming.sa_flags = SA_ONSTACK | SA_RESETHAND;
+    for (const int signal : {SIGABRT, SIGALRM, SIGFPE, SIGSEGV}) {
+        struct sigaction former {};
+        ::sigaction(signal, nullptr, &former);
+        // Keeps the handlers of sanitizers, which tell more.
+        if (former.sa_handler == SIG_DFL) ::sigaction(signal, &naming, nullptr);
+    }
+}
+
+struct TimeLimit : testing::EmptyTestEventListener {
+    void OnTestStart(const testing::TestInfo&) override { ::alarm(600); }
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
+    testing::UnitTest::GetInstance()->listeners().Append(new TimeLimit);
+    handleCrashes();
 #ifdef __SANITIZE_THREAD__
     // Makes the stack smaller, because the sanitizer ends a program after 65,536 nested calls, for which the
     // usual stack has room.

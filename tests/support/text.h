@@ -1,4 +1,4 @@
-// Makes failure messages of tests show the library's texts and error numbers.
+// Makes failure messages of tests show the library's texts, error numbers, points and sizes.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -27,6 +27,15 @@ inline std::string narrow(TextView text) {
 
 inline void PrintTo(const CString& text, std::ostream* out) {
     *out << '"' << narrow(text) << '"';
+}
+inline void PrintTo(const POINT& point, std::ostream* out) {
+    *out << '{' << point.x << ", " << point.y << '}';
+}
+inline void PrintTo(const SIZE& size, std::ostream* out) {
+    *out << size.cx << " x " << size.cy;
+}
+inline void PrintTo(const RECT& rect, std::ostream* out) {
+    *out << '{' << rect.left << ", " << rect.top << ", " << rect.right << ", " << rect.bottom << '}';
 }
 // Adds the messages of the error and its causes, if it is the thread's last error.
 inline void PrintTo(const ErrorNumber& error, std::ostream* out) {

@@ -254,6 +254,18 @@ TEST_F(HostCrossTabs, AlignLabelsWithTheTextsBelowThem) {
     EXPECT_EQ(endOf("tea"), endOf("Total")) << words;
 }
 
+TEST_F(HostCrossTabs, KeepTheColourOfTheirTotalsBesideColouredGroups) {
+    const auto crossTab = addCrossTab("RH", {"{L.Region}"}, {"{L.Kind}"}, "{L.Amount}");
+    crossTab.ColumnGrandTotalColor(0x0000FF);
+    const auto countRedDots = [&] {
+        exportTo(report, pdf);
+        return runShell("pdftoppm -r 72 -l 1 " + pdf + " | od -An -v -tx1 -w3 -j15 | grep -c 'ff 00 00'");
+    };
+    const std::string red = countRedDots();
+    crossTab.ColumnGroups()[1].BackColor(0xC0C0C0);
+    EXPECT_EQ(countRedDots(), red);
+}
+
 // Text that is copied from a PDF file must have the name of each row before its values.
 TEST_F(HostCrossTabs, AreDrawnRowByRow) {
     runSqlite(database, "DELETE FROM L WHERE Kind <> 'tea' OR Region NOT IN ('East', 'West')");

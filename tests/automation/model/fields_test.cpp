@@ -1,4 +1,6 @@
 // Fields, links and subreports, as a host makes them and as they are printed.
+#include <chrono>
+
 #include "support/full_report.h"
 
 namespace varnock {
@@ -137,6 +139,16 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Price = 19.9 OR Price > 84.5"));
 }
 
+TEST_F(HostFields, ADateTimeParameterKeepsItsTimeInItsLimitsAndInFiles) {
+    using namespace std::chrono;
+    const local_seconds noon = local_days(2025y / March / 4) + 12h;
+    const auto since = addParameter(report, "Since", qvDateTimeField);
+    since.AddDefaultValue(noon).EnableRangeLimit(true).MinimumValue(noon);
+    EXPECT_EQ(failureOf([&] { since.SetCurrentValue(noon - 1s); }).result, resultOfError(31434));
+    const auto saved = reopened(report).ParameterFields()[1].GetNthDefaultValue(1).as<local_seconds>();
+    EXPECT_EQ((saved - noon).count(), 0);
+}
+
 TEST_F(HostFields, ABooleanParameterTakesBothValuesButNoRange) {
     const auto isDear = addParameter(report, "IsDear", qvBooleanField).EnableMultipleValues(true);
     EXPECT_THAT(failureOf([&] { isDear.DiscreteOrRangeKind(qvRangeValue); }).text,
@@ -193,6 +205,9 @@ TEST_F(HostFields, AnOpenRangeNeedsOneValue) {
     since.ClearCurrentValueAndRange().AddCurrentRange(
         Variant(), 10100, QVRangeInfo(qvRangeNoLowerBound | qvRangeIncludeUpperBound));
     EXPECT_EQ(printedRows(report), sqlRows("SELECT Id FROM Orders WHERE Id <= 10100"));
+    addFormula(report, "IsOld", "10100 in {?Since} and not (10101 in {?Since})");
+    show(report, "RH", {"{@IsOld}"});
+    EXPECT_EQ(printedRows(report)[0], "True");
 }
 
 TEST_F(HostFields, AParameterKeepsItsPicklistWhateverIsChosen) {

@@ -187,9 +187,10 @@ TEST_P(ReportLawsInParts, EachChangeSurvivesSavingAndOpening) {
             }
         }
     }
-    EXPECT_EQ(lost, expected);
-    EXPECT_THAT(untold, testing::IsEmpty());
-    EXPECT_THAT(lasting, testing::IsEmpty());
+    EXPECT_EQ(lost, expected) << "saved reports lack these changes";
+    EXPECT_THAT(untold, testing::IsEmpty())
+        << "these changes leave old pages, or a report that seems unchanged";
+    EXPECT_THAT(lasting, testing::IsEmpty()) << "these changes can't be undone";
 }
 
 TEST_F(ReportLaws, ManyChangesTogetherSurviveSavingAndOpening) {

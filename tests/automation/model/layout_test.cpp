@@ -340,6 +340,7 @@ TEST_F(HostLayout, AParagraphWrapsAtTheRightMargin) {
     for (const TextObject& text : {added, changed, moved}) {
         EXPECT_LE(text.Left() + text.Width(), 612 * 20 - 2 * 360);
         EXPECT_GE(text.Height(), 4 * oneLine);
+        EXPECT_LE(text.Height(), 9 * oneLine);
     }
     exportTo(report, pdf);
     std::istringstream page(textOfPdf(pdf, "-raw"));

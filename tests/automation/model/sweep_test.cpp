@@ -231,7 +231,8 @@ TEST_F(Sweep, ARunEndsWellWhateverItsFormatEventsCall) {
     // Events may make lasting changes only to fields in texts, to prompts, and to the use counts and types of
     // fields, which change if a new condition uses them.
     EXPECT_THAT(lasting, testing::Each(testing::MatchesRegex(
-                             "IFieldElement\\..*|.*\\.(Prompt|UseCount|ValueType|NumberOfBytes)")));
+                             "IFieldElement\\..*|.*\\.(Prompt|UseCount|ValueType|NumberOfBytes)")))
+        << "what an event changes must apply to one record only";
     reopened(report);
 }
 

@@ -308,6 +308,16 @@ TEST_F(Figures, FormulasThatCountWhileReadingSeeTheReportsOrder) {
     }
 }
 
+TEST_F(Figures, SumsThatWereAddedUpWhileReadingAreKnownOnTheFirstPage) {
+    report = newReport({"Orders"});
+    addFormula(report, "Add", "WhileReadingRecords; NumberVar sum := sum + {Orders.Quantity}");
+    addFormula(report, "Sum", "WhilePrintingRecords; NumberVar sum");
+    showPlainly(report, "RH", {"{@Sum}"});
+    showPlainly(report, "RF", {"{@Add}"});
+    const std::string sum = sqlRows("SELECT sum(Quantity) FROM Orders")[0];
+    EXPECT_THAT(printedRows(report), testing::ElementsAre(sum, sum));
+}
+
 TEST_F(Figures, TheQueryThatAHostReadsHasTheReportsOrder) {
     groupBy("CustomerId");
     showPlainly(report, "GF1", {"Sum({Orders.Quantity}, {Orders.CustomerId})"});

@@ -409,12 +409,12 @@ TEST_F(Readers, TakeSubreportsAlongHoweverTheyLogOn) {
     show(inner, "D", {"{ado.owner}"});
     const auto stock = tablesOf(report)[1];
     const std::function<void(const std::string& user)> ways[] = {
+        [&](const std::string& user) { stock.ConnectBufferString(textFor(user)); },
         [&](const std::string& user) {
             for (const host::Report& part : {report, report.OpenSubreport("Inner"), inner})
                 logOn(part, user, user);
         },
         [&](const std::string& user) { logOn(report, user, user); },
-        [&](const std::string& user) { stock.ConnectBufferString(textFor(user)); },
         [&](const std::string& user) { stock.SetTableLocation("stock", "", textFor(user)); },
         // In a connection that was set as a text, the properties have the names from this text.
         [&](const std::string& user) {
@@ -503,6 +503,31 @@ TEST_F(Readers, UseTheirLogonForSubreportsThatAreAddedLater) {
     sectionOf(report, "RH").ImportSubreport(folder.path("both.rpt"), 0, 0);
     EXPECT_THAT(printedRows(report), testing::AllOf(Each("bob"), SizeIs(5)));
     application.SetMatchLogOnInfo(false);
+}
+
+TEST_F(Readers, TakeAlongSubreportsThatWereAddedAfterAnEarlierLogon) {
+    const host::Report report = newReport({});
+    addTable(report, "stock", "ann");
+    show(report, "D", {"{stock.owner}"});
+    logOn(report, "bob", "bob");
+    const auto inner = sectionOf(report, "RF").AddSubreportObject("Inner", 0, 0).OpenSubreport();
+    addTable(inner, "items", "bob");
+    show(inner, "D", {"{items.owner}"});
+    expectRowsOf("bob", report, "the designer");
+    logOn(report, "ann", "ann");
+    expectRowsOf("ann", report, "the next user");
+}
+
+TEST_F(Readers, TakeTheTablesAlongThatTheLastLogonHasMadeAlike) {
+    const host::Report report = newReport({});
+    addTable(report, "stock", "ann");
+    addTable(report, "items", "bob");
+    show(report, "D", {"{stock.owner}", "{items.owner}"});
+    printedRows(report);
+    for (const auto& [table, user] : {std::pair(1, std::string("bob")), {2, "ann"}}) {
+        tablesOf(report)[table].SetLogOnInfo(Server::dataSource, Server::database, user, user);
+        EXPECT_THAT(printedRows(report), Each(user + "|" + user));
+    }
 }
 
 TEST_F(Readers, MayLogOnToAnyTableOnceTheReportHasRun) {

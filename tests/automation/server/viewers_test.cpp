@@ -99,6 +99,22 @@ TEST_F(Viewers, FindTextsAndGroups) {
     EXPECT_EQ(second.GetPageNumberForGroup(arrayOf(2)), 0);
     const auto countGone = [&] { engine.CreatePageGenerator(arrayOf(99)).Pages().Count(); };
     EXPECT_THAT(failureOf(countGone).text, HasSubstr("The report has no such group."));
+
+    // A group whose records open only at a click is found by its header.
+    report.Areas().Item("D").HideForDrillDown(true);
+    sectionOf(report, "GF1").NewPageAfter(true);
+    for (int group = 0; group < 3; ++group) EXPECT_EQ(whole.GetPageNumberForGroup(arrayOf(group)), group + 1);
+}
+
+TEST_F(Viewers, HaveTheButtonsThatTheHostNames) {
+    const std::pair<QVHTMLToolbarStyle, const char*> buttons[] = {{qvToolbarRefreshButton, "cmd=refresh"},
+                                                                  {qvToolbarSearchBox, "cmd=search"}};
+    for (const auto& [wanted, name] : buttons) {
+        const auto html =
+            whole.Pages()[1].RenderHTML(true, qvToolbarAtTopPageStyle, wanted, "", qvUISafeArrayType);
+        for (const auto& [button, command] : buttons)
+            EXPECT_EQ(html.as<std::string>().find(command) != std::string::npos, button == wanted) << command;
+    }
 }
 
 TEST_F(Viewers, RenderOneGroupAsHtml) {
