@@ -112,8 +112,8 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     const double wholeHeight = (widest + font.height) * slantShare;
     const double slantedWidth =
         wholeHeight < mostHeight * 1.4 ? widest : std::max(mostHeight / slantShare - font.height, 0.0);
-    // Estimates how much of a long name is visible if it stays level, where each line after the first is half
-    // full on average. Keeps names level if slanted ones would show less.
+    // Keeps names that don't fit level if slanting would show even less of them. `levelWidth` estimates how
+    // much level names show: one full line, and half of each further line.
     const double levelWidth = plan.width * (fewestLines + 1) / 2;
     if (plan.stride == 1 && (fit || (widest > slantedWidth && levelWidth > slantedWidth))) {
         plan.height = plan.lines * font.height;

@@ -45,7 +45,7 @@ struct ScaleWishes {
     Extent extent;
     Zero zero = Zero::always;
     AxisRange range{};
-    int divisions = 0;  // 0 for as many as give round values
+    int divisions = 0;  // 0: as many as are needed for round values
     NumberFormat format{};
     bool shortens = false;
     short labelObject = object::dataLabel;

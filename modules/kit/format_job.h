@@ -15,7 +15,7 @@ struct PageRange {
     std::uint32_t first = 1;
     std::uint32_t last = 0;  // 0 for the report's last page
 
-    // Makes a range from the page numbers of a host, which may be negative.
+    // Makes a range from a host's page numbers. Negative ones arrive as huge unsigned numbers and become 0.
     static PageRange of(bool isGiven, std::uint32_t first, std::uint32_t last) {
         const auto positive = [](std::uint32_t page) {
             return static_cast<std::int32_t>(page) > 0 ? page : 0;

@@ -36,7 +36,8 @@ private:
         return static_cast<std::size_t>(reinterpret_cast<const char*>(&member) -
                                         reinterpret_cast<const char*>(&block));
     }
-    // Returns `start` zero bytes, then the block with null pointers to its texts, then the texts.
+    // Returns `start` zero bytes, then the block, then its texts. The block's pointers to them are null:
+    // whoever reads the bytes finds the texts by their order.
     std::vector<char> flatten(std::size_t start) const;
 
     std::vector<char> block_;

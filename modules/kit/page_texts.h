@@ -31,6 +31,8 @@ public:
 private:
     void readFont(DataRecord& record);
     void readParagraph(DataRecord& record);
+    // Adds a line of the current paragraph to `lines_`. All lines are stored in `allLines_`; `lines_` is the
+    // part of it that belongs to the current text.
     void readLine(DataRecord& record);
     void readPiece(DataRecord& record);
     void readTab();

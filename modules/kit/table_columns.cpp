@@ -79,7 +79,8 @@ struct Cell {
 };
 using Cells = std::vector<Cell>;
 
-// Whether formulas show either the one or the other object in the same place.
+// Whether the two objects are in the same place and formulas decide when each is shown, so that a row
+// probably shows only one of them.
 bool takeTurns(const ExportObjectRecord& one, const ExportObjectRecord& other) {
     const auto shareHeight = [&] {
         return std::int64_t{one.top} + one.height > other.top &&

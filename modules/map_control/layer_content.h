@@ -23,8 +23,8 @@ struct SoughtName {
     CString digits;
 };
 
-// The texts of one property of the features, such as their names or codes. The host's names may match any
-// property.
+// The texts that the features of a layer have for one property, such as their names or codes. A layer has one
+// column for each property, because a report may identify its regions by any of them.
 class KeyColumn {
 public:
     void add(std::size_t feature, const CString& text);

@@ -130,8 +130,8 @@ private:
         return usual * std::clamp(setting / defaultChartSize, 0.05, 20.0);
     }
 
-    // Returns how many marks of the largest size would be as wide, side by side, as all marks of the map. The
-    // fewer they are, the larger the marks can be drawn.
+    // Returns the total width of all marks, as a multiple of the width of the largest one. The lower it is,
+    // the larger the marks can be drawn.
     static double countOfFullMarks(const Theme& theme, double largest, auto sizeOf) {
         double count = 0;
         for (const Row& row : theme.table->rows) count += largest > 0 ? std::sqrt(sizeOf(row) / largest) : 0;

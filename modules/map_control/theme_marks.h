@@ -20,7 +20,7 @@ COLORREF seriesColour(std::size_t index);
 
 // Returns the largest of all values that the theme shows, without their signs.
 double largestValueOf(const Theme& theme);
-// Returns the value of a dot, which is round, and large enough for the map not to be covered in dots.
+// Returns the value that each dot stands for: a round number, large enough for the dots not to cover the map.
 double valueOfDot(const Theme& theme);
 double dotDiameterInPoints(const Theme& theme);
 

@@ -71,7 +71,8 @@ private:
         if (area->code == exportDetails && options.shown && options.shownWithoutDrillDown) {
             line_.clear();
             bool isShown = false;
-            // Keeps the places of fields in sections that are hidden at this record.
+            // Also visits sections that are hidden at this record: their fields become blanks, so that the
+            // columns stay aligned.
             for (const ExportLineRecord* line : std::span(area->lines, area->lineCount)) {
                 const ExportSectionOptionsRecord ofSection = services.optionsOf(line);
                 for (const ExportFieldDescriptor* field : std::span(line->fields, line->fieldCount)) {

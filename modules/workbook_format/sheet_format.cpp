@@ -346,7 +346,7 @@ private:
     // The columns of an object. Cells of grids have none, and simply follow one another.
     struct Place {
         std::size_t column;
-        std::size_t next;  // the first column that is not for this object
+        std::size_t next;  // the column after the object's last one
         bool growsLeft;
     };
 
@@ -358,8 +358,8 @@ private:
     Room roomFor(const ExportObjectRecord& object) const {
         const auto own = places_.find(&object);
         if (wanted_.useConstantColumnWidth || own == places_.end()) return {};
-        // Counts from the next cell, which may be after the object's own column if another object of the row
-        // has used that.
+        // Counts from the cell that is written next. It is after the object's first column if another object
+        // of the row has already been written there.
         const std::size_t first = workbook_->column();
         const auto& [column, next, growsLeft] = own->second;
         std::size_t end = first + 1;

@@ -107,7 +107,7 @@ TEST(ChartEngine, NoTwoTypesLookAlikeAndEachShowsItsData) {
     }
 }
 
-TEST(ChartEngine, ValuesShowAlsoWhereNothingJoinsThemToOthers) {
+TEST(ChartEngine, ValuesBetweenMissingOnesAreDrawn) {
     for (EngineType type : {EngineType{3, 0}, {1, 4}, {5, 12}, {0, 15}, {0, 14}, {0, 13}}) {
         for (std::size_t groups : {5, 61}) {
             Table table(2, Table::value_type(groups));

@@ -206,7 +206,7 @@ TEST_F(Maps, MarksAreInTheRatioOfTheValues) {
     }
 }
 
-TEST_F(Maps, PiesOfOneGroupBecomeRangesAndPlacesGetSymbols) {
+TEST_F(Maps, PiesOfASingleValueBecomeColourRangesAndPointsGetSymbols) {
     RDMapStyle& style = addRanges();
     style.themeKind = MapThemeKind::pies;
     EXPECT_EQ(colours()[2], rgb(240, 0, 0));

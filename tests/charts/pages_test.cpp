@@ -552,7 +552,7 @@ TEST_F(ChartPages, AStyleSurvivesSavesWithOneGraphAndWithoutIt) {
     EXPECT_THAT(textOfPdf(sales.writePdf()), testing::AllOf(HasSubstr("$25K"), HasSubstr("Orient")));
 }
 
-TEST_F(ChartPages, AGroupKeepsItsOwnStyleAndItsPartOfTheValuesThroughTheFile) {
+TEST_F(ChartPages, TheStyleAndRangeOfAGroupsChartAreSaved) {
     RDChartObject& chart = addGroupChart(sales, sales.header(1));
     RecordCursor cursor(sales.data().runToEnd());
     ASSERT_EQ(cursor.seek({}), errors::none);

@@ -287,7 +287,8 @@ TEST_F(Logon, AFileCanOnlyReadASqliteDataSource) {
     }
 }
 
-// Drivers don't find the entries in such a file, so the library must pass them on.
+// If the process can't write to odbc.ini, drivers don't find the entries of its data sources, so the library
+// must pass them on.
 TEST_F(Logon, ADataSourceInAReadOnlyFileLeadsToItsServerWithTheGivenAccountAndDatabase) {
     for (const std::string name : {"usual", "other"})
         runSqlite(folder.path(name), "CREATE TABLE t (n TEXT); INSERT INTO t VALUES ('" + name + "')");

@@ -268,7 +268,7 @@ TEST_F(MariaDbTest, CommandsMeanWhatTheyDoOnTheServer) {
 }
 
 // The library itself joins a command with a table, but the server must still calculate the expressions.
-TEST_F(MariaDbTest, ExpressionsMeanTheSameBesideACommand) {
+TEST_F(MariaDbTest, TheServerCalculatesExpressionsEvenBesideACommand) {
     run("CREATE TABLE t (id int, pieces int, took time); INSERT INTO t VALUES (1, 5, '00:01:05');");
     add(u"t");
     ASSERT_EQ(document->addCommand(u"c", u"SELECT id FROM t"), errors::none) << lastErrorText();

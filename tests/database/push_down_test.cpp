@@ -496,7 +496,8 @@ TEST_P(PushDown, SortsAsTheReportDoes) {
         const RowsInMemory rows(database(), columns);
         for (RDFieldDefinition* column : columns) {
             for (const QuerySortOrder order : {QuerySortOrder::ascending, QuerySortOrder::descending}) {
-                // A second key shows whether the database treats the same values as equal.
+                // Sorts equal values by descending id, which shows whether the report and the database agree
+                // on what is equal.
                 std::vector<std::size_t> ids(rows.size());
                 std::iota(ids.rbegin(), ids.rend(), 0);
                 std::ranges::stable_sort(ids, [&](std::size_t a, std::size_t b) {
@@ -548,7 +549,8 @@ TEST_P(PushDown, GroupsAndSumsUpAsTheReportDoes) {
     EXPECT_EQ(document->rows({u"t.b"}, distinctValues), "\n0\n1\n");
 }
 
-// A host may use the SQL text of a report that ignores case in one that doesn't.
+// A host may copy SQL from a report that ignores case into one that doesn't, or the other way round. So
+// SQLite always has the functions for both kinds of comparison.
 TEST_F(DatabaseTest, AHostsSqlCanCompareLikeAReportWithOrWithoutCase) {
     run("CREATE TABLE t (s text); INSERT INTO t VALUES ('a'), ('A'), ('b');");
     add(u"t");

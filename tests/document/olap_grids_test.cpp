@@ -521,7 +521,7 @@ TEST_F(OlapGrids, FindTheSliceOfAnyKindOfValue) {
         "DROP VIEW Cube; CREATE VIEW Cube AS SELECT * FROM Keys; DELETE FROM cube_levels;"
         "INSERT INTO cube_levels SELECT 'Cube', name, 1, name, NULL FROM pragma_table_info('Keys');");
     sales.addTable(sales.data().folder.text("sales.db"), u"Keys");
-    // This driver gives columns of integers another type.
+    // Reads the table `Served` through ODBC, where a column of integers has another type than in `Keys`.
     const ServerLogon server{
         u"qvdb_odbc.dll", {}, {u"-", sales.data().folder.text("sales.db"), {}, {}}, u"Driver=SQLite3"};
     QESourceDescription served;

@@ -249,7 +249,7 @@ TEST(TextExport, LinesUpItsColumnsAndBreaksPagesAsAsked) {
     EXPECT_THAT(sales.textAs(text), testing::StartsWith("東京e\u0301         229.75"));
 }
 
-TEST(PageFormats, PutLinesThatBeginWithATabAtItsStop) {
+TEST(PageFormats, PutTextAfterATabAtTheTabStop) {
     ExportedSales sales(1);
     RDTextObject& text = sales.addText(u"\tTotal", sales.details(), {0, 0, 4050, 240});
     text.content().paragraphs().front()->format.insertTabStop(RDTabStop(2000));
@@ -511,7 +511,7 @@ TEST(HtmlExport, CutsOnlyNumbersThatPagesCutToo) {
     EXPECT_THAT(sales.textAs(html40), HasSubstr(whole));
 }
 
-TEST(HtmlExport, MarksNoNumberThatPagesShow) {
+TEST(HtmlExport, ShowsAllNumbersThatFitOnPages) {
     ExportedSales sales(1);
     sales.query("UPDATE Orders SET Amount = 999.99");
     // One field for each width from too narrow to wide enough.

@@ -110,8 +110,9 @@ TEST_F(ViewerRequests, SearchesLeaveTheRecordsOfTheReportAlone) {
     EXPECT_EQ(shown(), all);
     EXPECT_EQ(search(u"{Orders.Id} = 5"), 4) << lastErrorChain();
 
-    // A search can't add an expression that would change the records: distinct records depend on every
-    // column, and another table would be joined.
+    // A search fails if it uses one of these expressions, because adding it to the query would change the
+    // records: with distinct records, every column counts, and an expression on the table Parts would join
+    // that table.
     sales.query("CREATE TABLE Parts (Name VARCHAR(9)); INSERT INTO Parts VALUES ('a'), ('b')");
     sales.addTable(sales.folder.text("sales.db"), u"Parts");
     for (const auto& [isDistinct, text] :

@@ -45,7 +45,7 @@ const FormatOption* findOption(const RDFormatOptionsBase& format, ConditionId id
     return nullptr;
 }
 
-TEST_F(FormatConditionsTest, DecideEveryOptionWithinItsBounds) {
+TEST_F(FormatConditionsTest, SetEveryFormatOptionWithinItsLimits) {
     struct Case {
         ConditionId id;
         LONG minimum;

@@ -120,7 +120,7 @@ TEST_F(FormatExchange, GivesObjectFormatsWithTheirFormulas) {
     EXPECT_EQ(back.hyperlinkText, u"link");
     EXPECT_EQ(formulas.calls, "3=object 8=object 2 0 3 1 4 5 8 6 ");
     EXPECT_EQ(back.getConditionFormula(ConditionId::hyperlinkText)->text(), u"\"next\"");
-    // The formula still decides about the alignment after the exchange.
+    // The formula still decides about the alignment after the component has returned the format.
     CountedPtr<const RDReportObjectFormatInstance> result;
     ASSERT_EQ(back.evaluateConditions(&records, {}, result), errors::none);
     EXPECT_EQ(result->horAlignment, QVAlignment::right);

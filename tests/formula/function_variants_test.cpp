@@ -92,7 +92,7 @@ TEST_F(FunctionVariants, WriteAndReadValues) {
         {"ToText(#2005-03-07 12:30:00#, 'hh:mm tt')", "\"12:30 PM\""},
         {"ToWords(12.5)", "\"twelve and 50/100\""},
         {"CBool(-1)", "true"},
-        // Amounts stay amounts.
+        // Calculations with currency values give currency values, except the ratio of two.
         {"'' & Round($2.345, 2) & ' ' & Abs(-$3) & ' ' & Sum([$1, $2])", "\"$2.35 $3.00 $3.00\""},
         {"'' & 2 * $3 & ' ' & $3 / 2 & ' ' & $3 / $2", "\"$6.00 $1.50 1.50\""},
         {"'' & Remainder($7.50, $2) & ' ' & IIf(1 > 2, 5, $5)", "\"$1.50 $5.00\""},

@@ -11,7 +11,7 @@ namespace {
 
 constexpr DWORD newStream = CFile::modeCreate | CFile::modeReadWrite | CFile::shareExclusive;
 
-// A document whose files may have the side archive 1282, but no other.
+// A document that accepts only the side archive with the number 1282.
 class Document : public SideStreams {
 public:
     Document() {

@@ -92,7 +92,8 @@ TEST_F(Columns, AttractTheNearestHeadingsLinesAndBoxes) {
     report().insertObject(std::move(box), details, addedBox->getRect());
 
     build(10000, ColumnAlignment::left);
-    // The last heading begins behind all columns, so it stays in the third one, beside the heading there.
+    // The last heading begins to the right of all columns, so it is put into the third one, beside the
+    // heading that is already there.
     EXPECT_THAT(places(headings), ElementsAre(2440, 480, 4400, 4720));
     EXPECT_EQ(addedLine->getPosition().x, 1960);
     EXPECT_EQ(addedLine->endPoint().x, 1960);

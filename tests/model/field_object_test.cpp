@@ -104,7 +104,7 @@ TEST_F(FieldObjectTest, HasItsNameInPageRecordsEvenIfNobodyHasReadTheName) {
     EXPECT_EQ(pageRecord(), first);
 }
 
-TEST_F(FieldObjectTest, CountsOnlyFormulasOfPrintTimeAsFieldsInUse) {
+TEST_F(FieldObjectTest, UsesFieldsOnlyIfItsFormulaRunsWhilePrinting) {
     EXPECT_FALSE(placeField(u"Orders.Amount").usesFields());
     RDFormulaFieldDefinition& late = document_->addFormula(u"Late", u"WhilePrintingRecords; 1");
     EXPECT_TRUE(place(std::make_unique<RDFieldObject>(&details(), &late, font(), 0, FieldObjectFormats{}))

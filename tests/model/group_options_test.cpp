@@ -217,7 +217,7 @@ TEST_F(GroupOptions, AreReadFromOldSavedData) {
     }
 }
 
-// The records of older files end after the mark for specified groups.
+// In older files, the record ends after the flag that says whether groups are specified.
 TEST_F(GroupOptions, LoadOlderRecords) {
     struct Case {
         const char16_t* field;

@@ -6,7 +6,7 @@
 namespace varnock {
 namespace {
 
-// A base for the component's objects, with the members that the exchange never calls.
+// The base class of the text component's objects. Implements the members that the exchange never calls.
 template <class... Interfaces>
 class TextThing : public Implements<CCmdTarget, Interfaces...> {
 public:

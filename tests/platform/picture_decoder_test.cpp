@@ -282,7 +282,7 @@ TEST(PictureDecoder, SurvivesDamagedFiles) {
             if (picture.bitmap) Bitmap::fromPacked(picture.bitmap->bytes());
         }
     }
-    // A photograph with 200,000 notes of its camera must not take minutes.
+    // A photograph with 200,000 Exif segments must not take minutes.
     std::vector<BYTE> many = photograph(6);
     const std::vector<BYTE> part(many.begin() + 2, many.begin() + 38);
     std::vector<BYTE> parts;

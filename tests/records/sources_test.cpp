@@ -167,7 +167,8 @@ TEST(DrillDown, ReadsItsOwnRecordsWhereTheServerHasGrouped) {
     DSReportParametersRef& city = sales.document->internSharedObject(drillInto(sales.parameters(), {1, 2}));
     EXPECT_TRUE(sameRows(shown(city), expected("Region = 'North' AND City = 'City B'")));
 
-    // In descending order, the same path leads to another group.
+    // After the regions are sorted in descending order, the path {1, 2} leads to a city in the South instead
+    // of the North.
     RDGroupAreaPair& regions = *sales.report().getGroupAreaPair(0);
     RDGroupOptions options = regions.groupOptions();
     options.setSortDirection(QVSortDirection::descending);

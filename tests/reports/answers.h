@@ -12,8 +12,8 @@
 
 namespace varnock::reports {
 
-// The values that each figure shows, from the first page to the last. Keys are the numbers of the figures,
-// counted through all bands.
+// The values that each field object (`Figure`) shows, from the first page to the last. The key is the
+// object's number, counted through all bands.
 using Figures = std::map<int, std::vector<std::string>>;
 
 // The key under which `Figures` has the number of records that triggered the alert.
@@ -136,7 +136,8 @@ public:
                 }
             }
             for (const Subreport& subreport : band.subreports) {
-                // Subreports are hidden by default, so a formula that ends at a null leaves them hidden.
+                // Subreports with a condition also have the option `Suppress`, which applies if the formula
+                // ends at a null.
                 const std::string outside =
                     fill("(SELECT * FROM (" + bands + ") WHERE NOT coalesce($, 1)) AS outside",
                          sqlOf(subreport.link), hidden(subreport));

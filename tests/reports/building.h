@@ -46,8 +46,9 @@ public:
             }).hasOther = !design.instead.empty();
         if (!design.join.empty())
             addChoice("join", [this](bool isThere) { join((design_.join == "left") == isThere); });
-        // If a formula counts records, the database sorts them. Undoing the sorting then discards the
-        // records, because they would otherwise stay in the sorted order within their groups.
+        // Formulas that count see the records in the order of the database, which therefore sorts them. To
+        // undo the sorting, the records must be discarded: they would otherwise stay sorted within their
+        // groups.
         add("sorting", [this](bool isThere) {
             if (!isThere && isCounted() && !design_.groups.empty()) report.DiscardSavedData();
             while (report.RecordSortFields().Count() > 0) report.RecordSortFields().Delete(1);

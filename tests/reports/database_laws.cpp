@@ -115,8 +115,8 @@ void theServerGroupsAsReportsDo(Trial& trial) {
     expectSameWhoeverGroups(trial, trial.tables(), true);
 }
 
-// The groups that viewers open show the records of the whole report, whether the server groups them or the
-// library.
+// Viewers can open each group. Together, the opened groups show all records of the report, whether the server
+// groups the records or the library.
 void groupsOpenToTheirRecords(Trial& trial) {
     Design design = summaryOf(trial.design);
     if (design.groups.empty()) return;

@@ -21,8 +21,8 @@ struct Anything {
 
 template <auto... members>
 struct List {
-    // Whether the list lacks a member of `Type`, which can then be initialized with more values than the list
-    // has.
+    // Whether `Type` has a member that isn't in the list: it can then be initialized with one more value than
+    // the list has.
     template <class Type>
     static constexpr bool lacksMemberOf = requires {
         Type{(static_cast<void>(members), Anything())..., Anything()};

@@ -124,7 +124,7 @@ struct Mark {
     std::string total = "";
     int left = 0, top = 0, width = 1000;
     bool isRight = false, isTitle = false;
-    bool isInList = false;  // shown by a subreport
+    bool isInList = false;  // the value is in a subreport
 
     using Members = List<&Mark::section, &Mark::text, &Mark::of, &Mark::total, &Mark::left, &Mark::top,
                          &Mark::width, &Mark::isRight, &Mark::isTitle, &Mark::isInList>;

@@ -28,7 +28,7 @@ std::vector<const Mark*> valuesIn(const std::vector<Mark>& marks) {
     return values;
 }
 
-// Returns the text that exported files have for `mark` in the first row of the table.
+// Returns what the first row of an exported table shows for `mark`.
 std::string shownBy(const Mark& mark) {
     const int number = std::stoi(mark.of.substr(1));
     if (mark.of.front() == 'T') return mark.text + "value" + std::to_string(number);

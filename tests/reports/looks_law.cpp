@@ -92,7 +92,8 @@ void addCompany(Trial& trial, const Report& report) {
         // Enlarges only the lowest value, because larger letters in another line would cover the line below.
         const auto lowest = std::ranges::max_element(
             places, {}, [&](const Place& place) { return std::pair(place.section == details, place.top); });
-        // In a narrower field, the enlarged text would be cut off even without a look.
+        // Enlarges only wide fields: a narrower one would cut off the enlarged text even without a ready-made
+        // look.
         const bool hasRoom = lowest->right - lowest->left > 1200;
         if (hasRoom && lowest->section == details && lowest->object.Kind() == qvFieldObject)
             lowest->object.as<FieldObject>().Font().Size(16);

@@ -253,8 +253,8 @@ private:
         }
         // A logon applies to the whole report until a subreport or a second table gets one of its own.
         isWhole_ = isWhole_ && table.part == 0 && std::ranges::none_of(tables_, &Owned::isGiven);
-        // The report now reads all tables again, and uses the logon for all reports where a table has no
-        // other.
+        // The report now reads all tables again. Those without a logon of their own use the logon for all
+        // reports.
         isAsOpened_ = hasRecordsOfFile_ = false;
         if (!isWhole_) lend();
         for (Owned& each : tables_) {

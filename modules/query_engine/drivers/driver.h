@@ -98,7 +98,7 @@ QEField stringField(std::uint64_t characters);
 enum class LetterCase { counts, ignored };
 // Makes column names unique: several columns "id", as joined tables may have, become "id", "id_1" and "id_2".
 void nameApart(std::span<CString* const> names, LetterCase letterCase = LetterCase::counts);
-// Returns the names that look as if `nameApart` had made them, such as "id_1" beside "id".
+// Returns the names to which `nameApart` has probably added a number, such as "id_1" beside "id".
 std::vector<CString> namesGivenApart(const std::vector<QEField>& fields);
 
 [[noreturn]] void failAsCancelled();

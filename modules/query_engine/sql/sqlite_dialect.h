@@ -16,8 +16,8 @@ public:
     CString literal(const QEValue& value) const override;
     Sql concatenation(const Sql& first, const Sql& second) const override;
     QEValue unquoted(const QEValue& value) const override;
-    // Lets a query that only has to show its columns return rows, because their values tell the types of
-    // columns that are declared without one.
+    // Returns an empty text, so that even a query for the columns alone has rows: their values tell the types
+    // of columns that are declared without one.
     TextView withoutRows() const override { return {}; }
 
     Sql selected(const Term& term) const override;

@@ -63,8 +63,8 @@ TopOrBottomN readTopOrBottomN(const RDArea& area) {
     return state;
 }
 
-// Moves the group's sort fields to the end of the list, and replaces the first of them by `sort`; the others
-// still decide between equal groups. Without `sort`, removes them all.
+// Sorts the group by `sort` instead of its first sort field. Its other sort fields still decide between equal
+// groups. Moves all of them to the end of the list. Without `sort`, removes them all.
 void replaceGroupSortField(RDReportDefinition& report, const RDGroupAreaPair& group,
                            std::unique_ptr<RDSortField> sort) {
     KeyFields<RDSortField>& sorts = report.groupSort();

@@ -108,7 +108,7 @@ struct GroupNameMembers : FieldMembers {
         formula->setFormulaText(text, document.getFormulaSyntax());
         options.setGroupNameFormula(formula);
         options.setUseGroupNameFormula(true);
-        // Ignores errors, which the run that needs the formula reports.
+        // Ignores errors, because the next run that needs the formula will report them.
         formula->compile().ignore();
         markChanged(document);
     }

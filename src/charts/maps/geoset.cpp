@@ -13,7 +13,7 @@ constexpr RecordKind geosetEnd{.tag = 73, .version = 0x0701, .width = LengthWidt
 constexpr RecordKind mapLayerRecord{.tag = 74, .version = 0x0701, .width = LengthWidth::four};
 constexpr RecordKind coordSysRecord{.tag = 75, .version = 0x0701, .width = LengthWidth::four};
 
-// The parameter of a coordinate system that is stored apart from the others.
+// The parameter of a coordinate system that files store before all others.
 constexpr std::size_t loneParameter = 4;
 
 }  // namespace

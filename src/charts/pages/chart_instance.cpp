@@ -130,7 +130,8 @@ bool DSChartInstance::setRange(const ChartDataRange& wanted) {
 bool DSChartInstance::checkCell(ChartCell& cell) {
     const DSGridValueBase* grid = getValueGrid();
     if (!grid || !chart().hasValueGridKind(ValueGridKind::group)) return false;
-    // With one group field, the rows are summaries, so the cell stands for its whole column.
+    // With one group field, each column of the value grid is a group, and the rows are its summaries. The row
+    // then doesn't matter, because all summaries in a column belong to the same group.
     const WORD conditions = chart().getValueGridDefinition()->getConditionCount();
     if (conditions == 0) return false;
     if (conditions == 1) cell.row = -1;

@@ -65,9 +65,9 @@ public:
     LogOnInfo readLogOnInfo() const;
     // Returns a text that identifies where the rows come from: it is the same for the same database and user.
     CString getOrigin() const;
-    // Copies the user and the passwords of `other`. Also copies settings that a host has made there but not
-    // here or, if `former` is given as an earlier state of `other`, the location of the database and all
-    // settings that have changed since then.
+    // Copies the user and the passwords of `other`. Without `former`, also copies the settings that a host
+    // has made in `other` but not here. `former` is an earlier state of `other`: with it, copies the location
+    // of the database and all settings that have changed since then.
     void copyLogonOf(const QEObjectRef& other, const QEObjectRef* former = nullptr) const;
     // Sets the values that aren't empty. With `writeEmptyPassword`, an empty password deletes the current
     // one.

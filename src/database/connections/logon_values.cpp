@@ -129,8 +129,8 @@ void QEObjectRef::moveTo(const CString& place, bool isServer) {
     // are set later.
     const TextView name = isServer || !getProperties()->find(dataFile) ? serverName : dataFile;
     const auto change = [&] { setProperty(name, place); };
-    // If a host passes back the name that it has read, changes no related properties. It may be the
-    // database's name, which `readLogOnInfo` returns if the connection has no server.
+    // Changes no related properties if a host passes back what it has read as the server's name. For a
+    // connection without a server, that is the name of the database (see `readLogOnInfo`).
     if (isServer && place == readLogOnInfo().serverName) return change();
     changeProperty(name, change);
 }

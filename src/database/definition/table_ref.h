@@ -18,9 +18,9 @@ struct TableCompanions final : Counted<TableCompanions> {
     const bool isGiven;
 };
 
-// The host's logon to the table itself since the last run: none, one for a user whom another has replaced
-// (`former`), one for the current user (`present`), or the most recent logon to any table (`latest`), which
-// the host may still be completing.
+// Whether a host has logged on to the table itself since the last run, and for whom. `latest` is the most
+// recent logon to any table, which the host may still be completing. `present` is one for the current user,
+// and `former` one for a user whom another has replaced.
 enum class OwnLogon { none, former, present, latest };
 
 // A table of a report's database. Cheap to copy, but must not outlive its database definition. The object in
@@ -56,7 +56,8 @@ public:
     // Replaces the table by another one, which then has the same `companions`.
     void replaceTable(QETablePtr table) { table_ = std::move(table); }
 
-    // Null until `noteCompanions` has found them.
+    // The mark that this table shares with those that have the same logon. Null until `noteCompanions` has
+    // set it.
     CountedPtr<const TableCompanions> companions;
     OwnLogon logon = OwnLogon::none;
     bool hasOwnLocation = false;

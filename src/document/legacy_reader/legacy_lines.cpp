@@ -1,5 +1,5 @@
-// Reads one line of a report of version 4 or earlier. Its running text and its items become objects on one
-// guideline.
+// Reads one line of a report of version 4 or earlier. It consists of text that is typed into the line, and of
+// items such as fields. These become separate objects, which a guideline keeps on the same baseline.
 #include "document/legacy_reader/legacy_item_format.h"
 #include "document/legacy_reader/legacy_line_metrics.h"
 #include "document/legacy_reader/legacy_report_reader.h"

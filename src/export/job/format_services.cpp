@@ -1,4 +1,5 @@
-// Services for the formats of objects and values, with the results of condition formulas.
+// Services for the fonts, borders and other formats of objects and values, after condition formulas have
+// changed them.
 #include "export/job/export_services.h"
 #include "export/records/format_records.h"
 #include "model/text/text_object.h"

@@ -123,7 +123,8 @@ void ExportServices::enterSections(std::size_t count) {
             if (runsFormulas_ && ordered != orderedSections_.end()) runObjects(*ordered->second);
         }
     });
-    // Forgets all sections in `pushed_` after an error, because some lack the options that services read.
+    // Removes all sections after an error, because the module could otherwise ask for the options of a
+    // section that has none yet.
     if (error) pushed_.clear();
     orThrow(error);
 }

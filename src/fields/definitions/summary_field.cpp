@@ -254,8 +254,8 @@ void RDSummaryFieldDefinition::fields(RecordFields& record) {
         storedLocation_ = location;
         storedIndex_ = index;
     }
-    // If groups were moved, `whole_`, the group whose total is 100%, may be inside the summary's own group.
-    // Stores the level of `whole_` here then; `summaryRecord` has stored that of the next outer group.
+    // Stores the level of `whole_`, the group whose total is 100%, if groups were moved and `whole_` is now
+    // inside the summary's own group. For this case, `summaryRecord` has stored the next outer group.
     record.whileBytesRemain();
     const bool isInside = areaPair_ && whole_ && whole_->groupLevel() > getGroupLevel();
     WORD wholeInside = isInside ? static_cast<WORD>(whole_->groupLevel()) : 0;

@@ -1,5 +1,5 @@
-// Exchanges the formulas of format options with a COM component outside the library, which has them in a
-// collection.
+// Copies the formulas of format options to and from a COM component outside the library, which has a
+// collection of formulas.
 #pragma once
 
 #include <span>

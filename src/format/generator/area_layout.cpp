@@ -22,9 +22,9 @@ LONG heightAfter(const PFAreaWorkEntry& area, const RDSection& section) {
     return static_cast<LONG>(std::min<std::int64_t>(height, maxLength));
 }
 
-// Whether a blank section of the area may begin a page or column. True for group headers, whose height
-// separates groups, and in columns, where each record has its own cell. Other blank sections stay on the
-// previous page, so that its footer can show the values that they compute.
+// Whether a section of the area may be the first on a page or in a column even if it shows nothing. True for
+// group headers, because their height separates groups, and in columns, where each record has its own cell.
+// All others stay on the previous page, whose footer can then show the values that they compute.
 bool mayBeginPageBlank(const PFAreaWorkEntry& area) {
     const AreaCode& code = area.area->code();
     return area.isInColumns || (code.kind == AreaPairKind::group && code.isHeader);

@@ -104,7 +104,8 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
     saveLinkRecord(record);
     if (ErrorNumber error = record.end(); error || !isRich) return error;
 
-    // The option `emptyCells` asks for whole texts, including the lines that don't fit into the object.
+    // Also writes the lines that don't fit into the object if `emptyCells` is set, because this option asks
+    // for whole texts.
     const bool withRest =
         !isSplitAtBottom() && registry.hasOption(pageOption::values, pageOption::emptyCells);
     if (ErrorNumber error = flowingText()->writeLines(registry, TextRecordFamily::usual, withRest))

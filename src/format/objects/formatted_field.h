@@ -65,9 +65,9 @@ protected:
     virtual ErrorNumber layoutText(const FormatArguments& arguments) = 0;
     // Whether the object shows a number or date that must not be cut off, possibly as the name of a group.
     bool mustStayWhole() const;
-    // Returns the type of the numbers or dates that name a group, because the name is fitted into the field
-    // like such a value. Returns `date` or `time` for "Page N of M", which must not be cut inside a number
-    // either, `string` for other labels of a grid, and otherwise `none`.
+    // If the field shows the name of a group, and the name is a number or a date, returns the type of that
+    // value, because the name is fitted into the field like one. Returns `date` or `time` for "Page N of M",
+    // whose numbers must not be cut either, `string` for other labels of a grid, and otherwise `none`.
     ValueType namedType() const noexcept { return namedType_; }
     // Allows a number or date to be cut off. Used for dates that are cut between their numbers, and for texts
     // in a smaller font, which may still be slightly too wide on another device, such as a browser.

@@ -50,6 +50,7 @@ private:
     void startInSection(std::size_t index);
     void open(PFPageDrawingObject drawing, const PFSpanningDrawing& span, std::size_t index, LONG y);
     void endInSection(std::size_t index);
+    // Adds a line or box that begins and ends in this section.
     void addWithinSection(PFPageDrawingObject drawing, std::size_t index);
     // Ends the drawing at its designed end, or leaves it open at the bottom of the slice if that end is on a
     // later page.

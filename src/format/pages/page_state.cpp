@@ -36,8 +36,8 @@ const PFFormattedReportObjectState* ResumePoint::findObjectState(
 
 bool ResumePoint::isBeyond(const ResumePoint& earlier) const {
     if (!isSameSection(*this, earlier)) return true;
-    // Compares the heights only until the section has its designed height. After that, the section continues
-    // only because of its divided objects, so one of these must have advanced.
+    // Beyond its designed height, a section continues only because of its divided objects. From there on,
+    // comparing the heights isn't enough: one of these objects must have advanced.
     if (carriedHeight > earlier.carriedHeight &&
         (earlier.objectStates.empty() || earlier.carriedHeight < section->getHeight())) {
         return true;

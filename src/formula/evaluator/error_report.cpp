@@ -41,8 +41,8 @@ bool FLEvaluator::Run::raiseError(ErrorNumber error, const CString& detail) {
 bool FLEvaluator::Run::raiseErrorAt(ErrorNumber error, const CString& detail, FLValue::Source source) {
     if (!error) return false;
     const ErrorNumber earlier = std::exchange(lastError_, error);
-    // Writes no report on an error that occurs while `collectValues` reads values for another report, because
-    // each report could cause the next one.
+    // Keeps only the number of an error that occurs while `collectValues` reads the values that describe
+    // another error, because describing each error could cause the next one.
     if (evaluator_.isReporting_) return false;
     const CZErrorInfoPtr cause = earlier ? ensureCurrentError(earlier) : CZErrorInfoPtr();
     std::vector<FLErrorValueItem> items;

@@ -1,4 +1,4 @@
-// The error numbers that engine operations return: 0, or the id of the message that says what failed.
+// The numbers that engine operations return: 0, or what failed. Most errors are the id of their message.
 #pragma once
 
 #include "platform/base/types.h"

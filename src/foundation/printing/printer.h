@@ -36,7 +36,7 @@ class Printer : public CZObject {
     virtual bool getMargins(RECT& margins);
 
     virtual void getNames(CString& device, CString& driver, CString& port) const = 0;
-    // Gets upright letter paper for an UnPrinter without settings.
+    // Gets the settings for letter paper in portrait if this is an `UnPrinter` without settings.
     void getNamesAndSettings(CString& device, CString& driver, CString& port,
                              std::optional<DEVMODEW>& settings) const;
     bool isBlackIceDriver() const;

@@ -12,7 +12,8 @@
 
 namespace varnock {
 
-// The document that a record stream belongs to, with its file format and its key.
+// The document that a record stream belongs to. It has the file format and, if the file is encrypted, the
+// key.
 class RecordDocument {
 public:
     struct FileFormat {
@@ -42,7 +43,7 @@ concept FieldValue = std::is_integral_v<T> || std::is_enum_v<T>;
 
 class TslvStream : public CZObject {
 public:
-    // The version of most records, and the tag at which the search for them stops.
+    // Defaults: the version of most records, and the tag at which `openRecord` gives up its search.
     static constexpr WORD reportVersion = 0x0700;
     static constexpr WORD defaultStopTag = 101;
     static constexpr WORD headerTag = 0xFFFF;

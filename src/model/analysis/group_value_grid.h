@@ -1,5 +1,5 @@
-// The values of a chart or map that shows summaries for the report's groups. In the section of a group, these
-// are the groups inside that group.
+// The values of a chart or map that shows summaries for the report's groups. In the header or footer of a
+// group, it shows the groups inside that group.
 #pragma once
 
 #include <algorithm>

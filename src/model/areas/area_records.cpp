@@ -1,4 +1,4 @@
-// Saves and loads areas and their pairs.
+// Saves and loads areas, and the pairs of a header and a footer that they form.
 #include "foundation/archives/archive_fields.h"
 #include "foundation/records/record_fields.h"
 #include "model/report/report_definition.h"

@@ -23,7 +23,7 @@ struct AreaKindCode {
 };
 
 struct AreaCode : AreaKindCode {
-    bool isHeader = true;  // details are on the header side
+    bool isHeader = true;  // also true for the details
 
     void fields(RecordFields& record);
     void readArchive(ArchiveFields& fields);

@@ -7,7 +7,7 @@ namespace varnock {
 
 namespace {
 
-// The lines for which the layout of one axis leaves room.
+// The drawn lines for which the layout of rows or of columns leaves room, as numbers from `grid_line`.
 struct AxisLines {
     WORD betweenLines;
     WORD betweenCellsOfLine;

@@ -77,6 +77,7 @@ enum class HyperlinkType : LONG {
     linkFormulas = 8
 };
 
+// Derives the type of the hyperlink from its text or formula, for files that don't store it.
 HyperlinkType typeOfHyperlink(const RDReportObject& object) {
     if (const RDObjectLinkFormulas* links = object.linkFormulas()) {
         const bool hasOthers = !links->text(0).empty() || !links->text(2).empty();

@@ -76,7 +76,8 @@ LONG widthOfUsualValues(const RDFieldObject& object, ValueType type, DWORD lengt
     if (!context) return 0;
 
     WidestValue widest(look, *context);
-    // Allows for reports that run in other locales, few of which write times in a longer form.
+    // Leaves enough room for most other locales, in which the report may run: few write times in a longer
+    // form.
     static constexpr TextView longTime = u"10:28:48p.m.";
     // The first date has a month and a day of two digits in the Gregorian calendar, and the second one in the
     // Umm al-Qura calendar, which some locales use.

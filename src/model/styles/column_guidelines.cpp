@@ -356,9 +356,9 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
                      : alignment == ColumnAlignment::right ? free
                                                            : free / 2;
     if (usableWidth > widePage) x = minGap;
-    // Doesn't centre columns with a subreport or cross-tab above or below them, because this could move the
-    // subreport beyond the page, or the columns away from the cross-tab. Doesn't centre columns that fill the
-    // page either: they leave only the gap behind them.
+    // Begins at the left instead of centring the columns if there is a subreport or cross-tab above or below
+    // them: centring could move the subreport beyond the page, or the columns away from the cross-tab. Also
+    // begins at the left if the columns leave hardly any room on the page.
     const bool areFull = free < gap_ + minGap;
     if (alignment == ColumnAlignment::usual && (mustBeginAtLeft_ || areFull)) x = 0;
     x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : minOffset);

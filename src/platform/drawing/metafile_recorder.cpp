@@ -173,7 +173,7 @@ public:
             constexpr DWORD fields = 76;
             const DWORD textSize = (count * 2 + 3) / 4 * 4;
             out_->put(RECT{0, 0, -1, -1});
-            out_->put(DWORD{2});  // a mode in which readers ignore the next two fields, a scale
+            out_->put(DWORD{2});  // the graphics mode: readers ignore the scale in the next two fields
             out_->put(std::bit_cast<DWORD>(1.0f));
             out_->put(std::bit_cast<DWORD>(1.0f));
             out_->put(whole(start.x));

@@ -63,7 +63,7 @@ private:
 
     int descriptor_ = -1;
     std::string target_;
-    int stream_ = -1;                        // the open stream that the target's name means, or -1
+    int stream_ = -1;                        // the descriptor that a target such as /dev/stdout names, or -1
     std::string name_;                       // the temporary name, if the file has one
     std::optional<FileRights> olderRights_;  // the target's rights, in case somebody deletes it
     bool isBeside_ = false;

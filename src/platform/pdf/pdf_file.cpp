@@ -92,8 +92,8 @@ void File::submit(Object object) {
 
 void File::serveQueue() {
     reserveThreadMemory();
-    // Registers the destructors of the thread's packers now. The system ends the process if there is no
-    // memory for that.
+    // Registers the destructors of the thread's packers at its start, because the system ends the process if
+    // there is no memory for that later.
     Packer::ofThread();
     std::vector<Object> batch;
     for (bool last = false; !last; batch.clear()) {

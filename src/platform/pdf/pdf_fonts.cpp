@@ -73,7 +73,7 @@ std::optional<Subset> cutSubset(const FontFace& face, const auto& glyphs, bool k
 
 // Whether the glyphs have the same sizes in the subset as in their face.
 bool drawsGlyphs(const Subset& subset, const auto& glyphs) {
-    constexpr int rounding = 2;  // instances of variable fonts are rounded
+    constexpr int rounding = 2;  // sizes may differ by this in the subset of a variable font
     const hb_map_t* numbers = hb_subset_plan_old_to_new_glyph_mapping(subset.plan.get());
     const Owned<hb_font_t> font(hb_font_create(subset.face.get()), hb_font_destroy);
     return std::ranges::all_of(glyphs, [&](const auto* glyph) {

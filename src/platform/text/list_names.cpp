@@ -114,7 +114,8 @@ std::pair<std::size_t, Names> namesIn(std::vector<Line> headings, std::vector<Li
     if (above == 0 && headings.size() > 1 && headings[0].size() < std::min(headings[1].size(), first.size()))
         above = 1;
     Names names;
-    // Lets each line of headings name the values of its own line first, then unnamed values further down.
+    // Below the extra lines, the first line of headings belongs to the first line of values, the second to
+    // the second, and so on. Headings that find no value there name one further down.
     for (std::size_t down = 0; down < record.size(); ++down)
         for (std::size_t i = above; i < headings.size() && i - above + down < record.size(); ++i)
             addNames(headings[i], record[i - above + down], names);

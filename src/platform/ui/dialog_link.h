@@ -12,8 +12,9 @@
 
 namespace varnock {
 
-// The view that uses the dialog program. It has its own thread for the socket, so that no thread of the host
-// waits for it. The program ends when the socket closes.
+// The view that uses the dialog program. It has its own thread for the socket, so that the host's threads
+// don't wait for the program. Only `start` and `isHostWindow` wait for an answer, for up to 5 seconds. The
+// program ends when the socket closes.
 class DialogLink final : public DialogView {
 public:
     // Returns null if the program can't be started or doesn't greet in time.

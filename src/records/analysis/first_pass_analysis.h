@@ -132,8 +132,9 @@ public:
     // or next record.
     bool hasPrintTimeFormulas(const RDSection& section) const;
     bool usesPreviousOrNext(const RDSection& section) const;
-    // Returns the watched formulas, whose changes of value control running totals. They are evaluated for
-    // each new record. Sections evaluate them again, except formulas that assign variables.
+    // Returns the watched formulas, whose changes of value control running totals. Running totals evaluate
+    // them for each new record. Sections then evaluate them again, except those that assign variables, which
+    // must run only once.
     const std::vector<FieldReference>& watchedFormulas() const noexcept;
     // Whether other formulas use variables of the watched formulas. If so, running totals restore the
     // variables after evaluating the watched formulas, and sections evaluate all watched formulas again.

@@ -14,7 +14,8 @@ namespace {
 ErrorNumber testConditionFormula(RDFormulaFieldDefinition& formula, RecordCursor& cursor, bool& holds) {
     DSRecordValueCache& record = *cursor.currentRecord();
     const FieldSlot* slot = record.layout().find(formula);
-    // Evaluates the condition here, because no section does.
+    // Evaluates a condition that runs while printing. The section that shows a formula usually does this, but
+    // no section shows a condition.
     if (slot && slot->area == RecordArea::printTime) {
         if (ErrorNumber error = record.evaluateFormula(*slot, &cursor)) return error;
     }
@@ -59,7 +60,8 @@ ErrorNumber testTotalCondition(const RDRunningTotalCondition* condition, RecordC
 
 ErrorNumber addRecordToTotal(const RDRunningTotalFieldDefinition& total, RecordCursor& cursor,
                              DSSummaryValues& values, WORD index) {
-    // Evaluates print-time fields with this cursor first, because those that are evaluated on demand need it.
+    // Evaluates fields that are computed while printing, because some of them need the cursor, which
+    // `addValue` doesn't get.
     for (const RDFieldDefinition* field : {total.getSummarizedField(), total.getSecondaryField()}) {
         const void* value = nullptr;
         if (!field || !field->isEvaluatedWhilePrinting()) continue;

@@ -19,8 +19,8 @@ public:
     // Whether the present tables or links differ from those of `origin`.
     bool isElsewhere(DWORD origin) const;
 
-    // `begin` and `follow` enclose a change of tables or links. `follow` returns whether there was one. If
-    // the change restores earlier tables and links, their origin becomes the present one again.
+    // Call `begin` before tables or links may change, and `follow` afterwards, which returns whether they
+    // have. If the change restores earlier tables and links, their number becomes the present one again.
     void begin(const RDReportDefinition& report);
     bool hasChanged(const RDReportDefinition& report) const {
         return !(Places(report) == *places_[present_]);

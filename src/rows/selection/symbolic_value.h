@@ -13,7 +13,7 @@ struct SymbolicValue {
     enum class Kind {
         undetermined,
         constant,           // also a range of constants
-        field,              // a field's value, or the midnight of a field's date
+        field,              // a field's value; a date compared with date-times counts as midnight
         day,                // all times on a field's date
         leadingCharacters,  // the beginning of a field's text
         list,               // constants and fields, in `operands`

@@ -13,7 +13,8 @@ struct LongValueExtent {
     DWORD length = 0;
 };
 
-// The slot of a long text has a marker, followed by the text's extent.
+// If a text is too long for its slot in the record, the slot contains a marker, followed by the extent that
+// says where the text is.
 bool isMarkedBatchBuffer(std::span<const BYTE> slot) noexcept;
 LongValueExtent readLongValueMarker(const BYTE* slot) noexcept;
 void writeLongValueMarker(BYTE* slot, LongValueExtent extent) noexcept;

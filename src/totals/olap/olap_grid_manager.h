@@ -24,8 +24,8 @@ public:
                         CountedPtr<DSValueGrid>& grid, DSStatusSink* sink);
     // Deletes all grids, including those in the report's file, so that the cubes are read again.
     void discardAll();
-    // Sets the grids aside for a refresh, so that they are computed again, except those that can't be
-    // computed. `restoreGrids` restores them.
+    // Sets the grids aside for a refresh, which computes new ones. Leaves those in place that can't be
+    // computed again. `restoreGrids` undoes this if the refresh fails.
     void setGridsAside();
     bool hasGridsAside(RDOlapGridObject& object) const;
     void restoreGrids();

@@ -56,7 +56,7 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
     struct Design {
         std::vector<Object> objects;
         const char* rows;
-        const char* rowsOfPages;  // for tab-separated text, where each line of a section is a row
+        const char* rowsOfPages;  // in tab-separated text, which has a row for each line on the page
     };
     const Design designs[]{
         // The group's name lies above the figures of other columns, but has a heading and so a column of its
@@ -126,8 +126,8 @@ TEST_F(ColumnsOfTables, AreThoseThatReadersSeeOnPaper) {
           {"D", 0, 300, 900, "3"}},
          "One||Two / 101|103|102",
          "One|Two / 101|102 / 103"},
-        // A formula that only counts has an empty text, so it must not push the heading and the value in the
-        // same place out of their column.
+        // The formula "Count" only adds to a variable and shows nothing. It must not push the heading and the
+        // value that it covers out of their column.
         {{{"PH", 0, 0, 900, "={@Count}"},
           {"PH", 0, 0, 900, "One"},
           {"PH", 1000, 0, 900, "Two"},

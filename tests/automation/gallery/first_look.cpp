@@ -3,8 +3,8 @@
 
 namespace varnock {
 
-// Makes a report whose only section fills several pages. Its texts are 222 twips apart, but 223 high, so they
-// overlap.
+// Makes a report whose only section fills three pages. Its texts are 222 twips apart, but 223 high, so they
+// overlap. A page must still end between two of them.
 host::Report Gallery::checkList() const {
     const auto report = newReport({"Customers"});
     report.RecordSelectionFormula("{Customers.Id} = 1");

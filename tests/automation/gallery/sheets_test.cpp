@@ -312,7 +312,8 @@ TEST_F(SheetCells, HaveTheLinesAroundTheirObjects) {
     add("2").TopLineStyle(host::qvLSSingleLine).BottomLineStyle(host::qvLSDoubleLine).BorderColor(0x0000FF);
     const auto title = sectionOf(report, "PH").AddTextObject("Two columns", 0, 0).Width(2800);
     title.LeftLineStyle(host::qvLSDotLine).RightLineStyle(host::qvLSDashLine);
-    // Right-aligned text begins at the right end of its border, so its two cells must be merged.
+    // The title is as wide as two cells. They must be merged, or its text would be at the right end of the
+    // first one.
     title.HorAlignment(host::qvRightAlign);
     EXPECT_EQ(read(R"(
 print(sheet.merged_cells)

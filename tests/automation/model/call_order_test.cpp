@@ -110,8 +110,7 @@ TEST_F(HostCallsInGermany, GiveAmountsACurrencyThatOtherUsersSeeToo) {
     addFormula(report, "Costs", "CCur(10)");
     for (const char* field : {"{@Loss}", "{@Costs}"})
         put("RF", field).Width(3000).CurrencySymbolType(qvCSTFloatingSymbol).CurrencySymbol("€");
-    // The decimals that the host sets are those of this user's locale, but users of other locales must see
-    // them, too.
+    // Sets two decimals, which this user's locale has anyway. Users of other locales must see them, too.
     put("RF", "{@Costs}").Width(3000).DecimalPlaces(2);
     areaOf(report, "D").Suppress(true);
     const Rows before = printedRows(report);

@@ -331,7 +331,7 @@ TEST_F(ChangedReport, LosesATotalWithTheObjectThatShowedIt) {
     EXPECT_EQ(report.SummaryFields().Count(), 0);
 }
 
-TEST_F(ChangedReport, ShowsTheDecimalsOfATotalThatWasACount) {
+TEST_F(ChangedReport, ShowsDecimalsOnceACountBecomesAnAverage) {
     groupBy({"Region"});
     const auto total = summarize(1, "{L.Amount}", qvSTCount);
     // Gives the count a format of its own, which must still get decimals when the count becomes an average.

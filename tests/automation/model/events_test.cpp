@@ -158,8 +158,8 @@ TEST_F(HostFormatEvents, AFontThatAHostHoldsFollowsTheReport) {
     EXPECT_TRUE(name.Font().Bold());
 }
 
-// The listener reads the font of the second object before this object has got the change, which must not get
-// lost.
+// The listener is called before the second object has got the new size, and reads its font. The change must
+// still reach that object.
 TEST_F(HostFormatEvents, AFontChangesBothObjectsThatShareIt) {
     struct Listener : InterfaceObject<IPropertyNotifySink> {
         HRESULT OnChanged(DISPID) override {

@@ -239,7 +239,7 @@ TEST_F(ReportLaws, FormatEventsLeaveTheReportAsItWas) {
     }
     // Properties that keep a change made in a format event. Add none: this list may only become shorter.
     EXPECT_THAT(lasting, testing::ElementsAre(
-                             // A text with another field in it counts as a new text.
+                             // Replacing a field in a text counts as setting a new text.
                              "IFieldElement.FieldDefinition",
                              // Formulas for page breaks and for printing at the bottom of the page belong to
                              // the area, which has no events.

@@ -246,8 +246,8 @@ TEST_F(ReadyMadeLooks, WrapLongValuesOfWideFields) {
     const auto endsValue = [](const std::string& row) { return row.ends_with("end"); };
     for (int style = qvRFStandardStyle; style <= qvRFMartoonTealBoxStyle; ++style) {
         list.ReportFormatStyle(QVReportFormatStyle{style});
-        // Four objects show the whole note: two fields of the record, and the group's name above and below
-        // the record, where styles repeat it.
+        // The whole note must appear four times: in both fields of the record, and as the group's name in the
+        // header and in the footer, where each style repeats it.
         const auto rows = printedRows(list);
         EXPECT_EQ(std::ranges::count_if(rows, endsValue), 4) << style;
     }
@@ -513,7 +513,7 @@ TEST_F(ReadyMadeLooks, ShowLargeLettersWhole) {
     EXPECT_GT(title.Height(), 14 * 20);
 }
 
-TEST_F(ReadyMadeLooks, WidenNewAmountsInLargeLettersOnce) {
+TEST_F(ReadyMadeLooks, WidenAmountsInLargeLettersUnlessTheirWidthWasSet) {
     const Report list = newReport({"Orders"});
     const auto amount = sectionOf(list, "D").AddFieldObject("{Orders.Price}", 0, 0);
     const auto number = sectionOf(list, "D").AddFieldObject("{Orders.Id}", 2000, 0).Width(700);

@@ -8,8 +8,8 @@ using namespace host;
 
 class HostTotals : public LedgerTest {
 protected:
-    // Returns the SQL for a row per city and region, and one for the whole report. `figure` is a query of the
-    // table G, which has the records of that row.
+    // Returns a query with a row for each city, each region and the whole report. `figure` computes the value
+    // of a row from the table G, which has the records of that city, that region or the whole report.
     static std::string atEveryLevel(const std::string& figure) {
         return "WITH S(r, c) AS (SELECT Region, City FROM L UNION SELECT Region, NULL FROM L UNION SELECT "
                "NULL, "
@@ -175,7 +175,7 @@ TEST_F(HostTotals, TotalsByAColumnAreThoseOfItsOutermostGroup) {
     expectTotals("City, Kind, Weight, Region", "City");
 }
 
-TEST_F(HostTotals, AGroupNameByAColumnIsThatOfItsOutermostGroup) {
+TEST_F(HostTotals, GroupNameFindsTheOutermostGroupOfAColumn) {
     groupBy({"Region", "Region", "City"});
     const auto names = report.GroupNameFields();
     names.Item(1).GroupNameConditionFormula("'first'");
@@ -265,8 +265,8 @@ TEST_F(HostTotals, ConditionsOfHiddenSectionsWorkWithGroupingOnTheServer) {
     }
 }
 
-// The table R of the SQL numbers the records and cities. The page of a region is one more than the page
-// breaks before it.
+// In the SQL, R is the table with numbers for its records (n) and cities (g). A region is on the page whose
+// number is one more than the number of page breaks before it.
 TEST_F(HostTotals, PagesShowTheSameWithGroupingOnTheServer) {
     const std::string numbered =
         "WITH R AS (SELECT *, row_number() OVER (ORDER BY Region, City, Id) n, dense_rank() OVER (ORDER BY "
@@ -354,7 +354,7 @@ TEST_F(HostTotals, GroupsOfAnyPeriodHaveTheSameRecordsWithGroupingOnTheServer) {
         for (const char* column : {"{Moments.Moment}", "{Moments.Hour}"}) expectSame(column, period);
 }
 
-TEST_F(HostTotals, RunningTotalsAreNotSuppressedAsTheirOwnDuplicates) {
+TEST_F(HostTotals, RunningTotalsThatHideDuplicatesShowEachNewValue) {
     addRunningTotal("Records", qvSTCount).SetSummarizedField("{L.Id}");
     objectOf<FieldObject>(report, "D", 1).SuppressIfDuplicated(true);
     expectFigures("SELECT row_number() OVER () FROM L");

@@ -29,7 +29,7 @@ TEST_F(Companions, AreTheTablesThatSharedALogonInTheLastRun) {
         {"P:b", "bbbb"},
         {"P:b run Q:c", "cccc"},
         {"P:b Q:b R:b run P:c", "cccc"},
-        // Two logons stay separate, even if they are the same for a while.
+        // After a logon to each of them, P and Q stay separate, even while both use the same database.
         {"P:b Q:c", "bcbb"},
         {"P:b Q:c run P:a", "acaa"},
         {"P:b Q:c run P:c run P:a", "acaa"},

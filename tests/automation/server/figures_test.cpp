@@ -400,8 +400,8 @@ TEST_F(Figures, ARunningTotalInAPageFooterEndsWithTheLastLineAboveIt) {
         EXPECT_EQ(rowsOfFirstPage(), std::vector<std::string>{"More"}) << line;
     }
 
-    // Groups that consist of a header and a rule are shown where their header is, even if the rule is on the
-    // next page.
+    // If a group's footer only has a line, the total includes the group on the page with its header, even if
+    // the footer comes on the next page.
     report = newReport({"Days"});
     groupBy("Day");
     report.RunningTotalFields().Add("Last").SetSummarizedField("{Days.Day}").SummaryType(qvSTMaximum);
@@ -926,7 +926,8 @@ TEST_F(Figures, FormerRecordsCanBePrintedAfterASaveWithoutTheDatabase) {
     readFirstPage();
     std::filesystem::rename(database, folder.path("away.db"));
     report.Save(folder.path("saved.rpt"));
-    // The first attempt says that the refresh couldn't be completed.
+    // The first attempt fails, because the refresh can't read the database. The next one uses the former
+    // records.
     EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
     EXPECT_EQ(printedRows(report), before);
 }

@@ -98,7 +98,7 @@ TEST_F(ReportForHosts, HasItsRecordsAgainWhenATableIsBackInItsPlace) {
     EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
 }
 
-TEST_F(ReportForHosts, HasTheServersGroupsAgainAfterASelectionThatNeededRecords) {
+TEST_F(ReportForHosts, KeepsTheServersGroupsIfReadingForANewSelectionFails) {
     report.Areas().Item("D").HideForDrillDown(true);
     report.PerformGroupingOnServer(true);
     ASSERT_THAT(report.SQLQueryString(), HasSubstr("GROUP BY"));
@@ -741,7 +741,7 @@ TEST_F(ReportForHosts, KeepsTheValuesOfItsParametersWhenItsTablesChange) {
     }
 }
 
-TEST_F(ReportForHosts, KeepsTheConnectionsOfItsTablesApartWhereTheyHaveTheirOwn) {
+TEST_F(ReportForHosts, MovesTablesTogetherUntilOneGetsItsOwnFile) {
     const std::string other = folder.path("other.db"), archive = folder.path("archive.db");
     for (const std::string& copy : {other, archive}) std::filesystem::copy_file(database, copy);
     report = newReport({"Orders", "Customers"});

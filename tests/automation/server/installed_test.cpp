@@ -1,5 +1,5 @@
-// The examples, as a stranger builds and runs them: against a library that was installed and then moved, with
-// an empty environment.
+// The examples, as users build and run them: against a library that was installed and then moved, with an
+// empty environment.
 #include <ranges>
 
 #include "host_commands.h"

@@ -330,8 +330,8 @@ TEST_F(Readers, GetNobodyElsesRecordsOnceTheirLogonForAllReportsFails) {
     unsetenv("PGPASSFILE");
 }
 
-// The logon for all reports lacks a setting of this table. The report can still read the table if the
-// database's client knows the password of the same user.
+// The logon for all reports can't be used, because it lacks a setting of this table. If both have the same
+// user, the report may log on with the password that the database's client finds by itself.
 TEST_F(Readers, MayUseTheAccountOfTheMachineIfItIsTheirOwn) {
     const host::Report report = newReport({});
     report.Database().AddOLEDBSource(

@@ -226,7 +226,7 @@ TEST_F(TablesOfHosts, GoFromAFileInTheWorkingFolderToThatOfTheSamePathAtTheRoot)
     std::filesystem::current_path(before);
 }
 
-TEST_F(TablesOfHosts, AreLinkedWhereTheQueryOfTheHostSaysSo) {
+TEST_F(TablesOfHosts, RefuseLinksIfTheHostsQueryHasItsOwnFrom) {
     report = newReport({"Customers", "Orders"});
     showPlainly(report, "D", {"{Orders.Id}"});
     const std::string own = report.SQLQueryString();
