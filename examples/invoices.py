@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Makes the invoices of a quarter from the database in sales.sql: one for each customer, each on a page of its own.
 
-PYTHONPATH=~/varnock/lib/varnock examples/invoices.py build/demo/sales.db invoices.pdf
+PYTHONPATH=~/.local/lib/varnock examples/invoices.py build/demo/sales.db invoices.pdf
 """
 import sys
 

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Shows a saved report in browsers, at http://127.0.0.1:8000: its groups at the left, its pages beside them.
 
-PYTHONPATH=~/varnock/lib/varnock examples/viewer.py build/demo/sales.rpt [port]
+PYTHONPATH=~/.local/lib/varnock examples/viewer.py build/demo/sales.rpt [port]
 """
 import sys
 import threading
