@@ -90,7 +90,8 @@ TextView adviceFor(TextView state, const OdbcDriverEntry& driver, const Settings
     if (isNotFound && !driver.isRegistered && !driver.name.empty())
         return u"No ODBC driver of that name is installed; \"odbcinst -q -d\" lists the installed ones.";
     if (state == u"IM002" && settings.source.empty() && driver.name.empty())
-        return u"Name a data source, \"DSN=Shop\", or an existing SQLite file, \"Data File=shop.db\".";
+        return u"No data source is named, nor a SQLite file that exists. A connection string needs "
+               u"\"DSN=Shop\" or \"Data File=shop.db\".";
     if (state == u"IM002" && isSqliteFile(settings.source))
         return u"That is a SQLite file: set the table's DllName to \"qvdb_sqlite.dll\" first.";
     return state == u"IM002" ? u"Define that data source in odbc.ini, or log on to another. If you mean a "
