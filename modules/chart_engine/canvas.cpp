@@ -155,13 +155,13 @@ CString Canvas::fitted(TextView text, const Font& font, double width, std::size_
     const std::size_t digits = line.size() - 1 - line.find_last_not_of(u"0123456789");
     std::size_t tail = line.size() - (digits <= maxNumberLength ? digits : 0);
     const CString dots = u"…";
-    const double ofDots = widthOf(dots, font), mostForTail = width * 0.7;
+    const double ofDots = widthOf(dots, font), maxTailWidth = width * 0.7;
     const bool isLikeAnother = shared < line.size() && part(0, width - ofDots).size() <= shared;
     if (isLikeAnother) tail = std::min(tail, line.find_last_of(u' ', shared) + 1);
 
     CString ending = dots + TextView(line).substr(tail);
-    if (widthOf(ending, font) > mostForTail) {
-        const TextView difference = isLikeAnother ? part(tail, mostForTail - 2 * ofDots) : TextView();
+    if (widthOf(ending, font) > maxTailWidth) {
+        const TextView difference = isLikeAnother ? part(tail, maxTailWidth - 2 * ofDots) : TextView();
         ending = difference.empty() ? dots : dots + difference + dots;
     }
     const TextView beginning = part(0, width - widthOf(ending, font));

@@ -71,7 +71,7 @@ Point Frame::atPlaces(double group, double value) const {
     return {plot_.left + value * plot_.width(), plot_.top + group * plot_.height()};
 }
 
-Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, double mostHeight) {
+Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, double maxHeight) {
     const Font& font = canvas_.fontOf(axis.font);
     const double spacing = spacingOf(axis, length);
     LevelLabels plan;
@@ -94,11 +94,11 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     if (plan.stride > 1 && uprightStride == 1) {
         plan.stride = 1;
         plan.angle = 90;
-        plan.width = plan.height = std::min(widest, mostHeight * 1.4);
+        plan.width = plan.height = std::min(widest, maxHeight * 1.4);
         return plan;
     }
     plan.width = spacing - gap;
-    const int maxLines = int(std::clamp(mostHeight / font.height, 1.0, 3.0));
+    const int maxLines = int(std::clamp(maxHeight / font.height, 1.0, 3.0));
     int fewestLines = maxLines;  // the least number of lines that a shortened name has
     bool fit = true;
     for (std::size_t i = 0; plan.stride == 1 && i < axis.ticks.size(); ++i) {
@@ -111,7 +111,7 @@ Frame::LevelLabels Frame::planLevelLabels(const Axis& axis, double length, doubl
     // Gives slanted names more height if that shows them whole.
     const double wholeHeight = (widest + font.height) * slantShare;
     const double slantedWidth =
-        wholeHeight < mostHeight * 1.4 ? widest : std::max(mostHeight / slantShare - font.height, 0.0);
+        wholeHeight < maxHeight * 1.4 ? widest : std::max(maxHeight / slantShare - font.height, 0.0);
     // Keeps names that don't fit level if slanting would show even less of them. `levelWidth` estimates how
     // much level names show: one full line, and half of each further line.
     const double levelWidth = plan.width * (fewestLines + 1) / 2;

@@ -35,7 +35,7 @@ private:
 
     Point atPlaces(double group, double value) const;
     void placeAxes(Box area);
-    LevelLabels planLevelLabels(const Axis& axis, double length, double mostHeight);
+    LevelLabels planLevelLabels(const Axis& axis, double length, double maxHeight);
     void drawLevelLabels(const Axis& axis, const LevelLabels& plan, const Box& area);
     void drawGrid();
 

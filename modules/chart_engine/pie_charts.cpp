@@ -48,7 +48,7 @@ public:
         }
         isProportional_ = kind == 3 || kind >= 5;
         for (int series = 0; series < data.seriesCount(); ++series) {
-            mostDetached_ = std::max(mostDetached_, detachmentOf(series));
+            maxDetachment_ = std::max(maxDetachment_, detachmentOf(series));
             hasLabels_ |= graph_.ofSeries(attribute::sliceLabelMode, series) != 0;
         }
     }
@@ -80,7 +80,7 @@ public:
         }
         const double labelHeight = hasLabels ? font_.height + gap : 0;
         const double fullRadius = radiusIn(cells[0], pies, labelHeight);
-        const double foot = fullRadius * (flatness_ * (1 + mostDetached_) + depth_ / 2) + labelHeight;
+        const double foot = fullRadius * (flatness_ * (1 + maxDetachment_) + depth_ / 2) + labelHeight;
 
         for (int group = 0; auto& pie : pies) {
             const Box& cell = cells[std::size_t(group)];
@@ -137,7 +137,7 @@ private:
         const Box room = cell.inset(std::min(labelWidth, cell.width() * 0.27), labelHeight);
         const double margin = std::clamp<int>(graph_.get(attribute::pieMargins).words[0], 0, 48) / 64.0;
         return std::max(1.0, std::min(room.width() / 2, room.height() / (2 * flatness_ + depth_)) *
-                                 (1 - margin * (labelHeight > 0 ? 0.5 : 1)) / (1 + mostDetached_));
+                                 (1 - margin * (labelHeight > 0 ? 0.5 : 1)) / (1 + maxDetachment_));
     }
 
     void drawPie(int group, Pie& pie, const Box& cell, double radius) {
@@ -172,7 +172,7 @@ private:
         // detached.
         std::vector<std::pair<const Slice*, double>> cuts;
         for (const Slice& slice : slices) {
-            if (mostDetached_ > 0) cuts.insert(cuts.end(), {{&slice, slice.from}, {&slice, slice.to}});
+            if (maxDetachment_ > 0) cuts.insert(cuts.end(), {{&slice, slice.from}, {&slice, slice.to}});
         }
         std::ranges::stable_sort(
             cuts, {}, [&](const auto& cut) { return onEllipse(cut.first->centre, radii, cut.second).y; });
@@ -208,7 +208,7 @@ private:
     double hole_ = 0;
     double flatness_ = 1;
     double depth_ = 0;
-    double mostDetached_ = 0;
+    double maxDetachment_ = 0;
     bool isProportional_ = false;
     bool hasLabels_ = false;
 };

@@ -39,7 +39,7 @@ public:
 
     PageContent read() {
         KeptVector<DataRecord> records = splitIntoRecords(memory_->bytes);
-        for (DataRecord& record : records) record.tag = usualTagOf(record.tag);
+        for (DataRecord& record : records) record.tag = defaultTagOf(record.tag);
         texts_.reserveFor(records, memory_->bytes.size());
         for (DataRecord& record : records) {
             if (!texts_.read(record) && !readTable(record) && !readStructure(record)) readObject(record);

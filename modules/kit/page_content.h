@@ -28,7 +28,7 @@ struct PageFont {
     friend auto operator<=>(const PageFont&, const PageFont&) = default;
 };
 
-enum class PageAlignment : LONG { usual, left, centre, right, justified, decimal };
+enum class PageAlignment : LONG { standard, left, centre, right, justified, decimal };
 
 struct PageTextLine {
     struct Run {

@@ -56,8 +56,8 @@ enum PageTag : WORD {
     captionTag = 96,
 };
 
-// Returns the usual tag of a record, because captions of subreports have other tags for the same records.
-constexpr WORD usualTagOf(WORD tag) {
+// Returns the default tag of a record, because captions of subreports have other tags for the same records.
+constexpr WORD defaultTagOf(WORD tag) {
     switch (tag) {
         case 97:
             return paragraphTag;

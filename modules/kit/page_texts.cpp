@@ -32,7 +32,7 @@ PageTextLine PageTextLine::placedIn(LONG boxWidth) const {
     const LONG shift = alignment == farSide ? room : alignment == PageAlignment::centre ? room / 2 : 0;
     line.firstIndent() += shift;
     if (rightToLeft) line.leftIndent += room - shift;
-    line.alignment = PageAlignment::usual;
+    line.alignment = PageAlignment::standard;
     return line;
 }
 
@@ -199,10 +199,10 @@ bool PageTexts::readValue(DataRecord& record, PageAlignment wanted, std::span<co
     }
     PageTextLine& line = addTo(lines, allLines_);
     line.height = font.lineHeight;
-    line.alignment = wanted == PageAlignment::justified ? PageAlignment::left
-                     : wanted != PageAlignment::usual   ? wanted
-                     : flags & isNumeric                ? PageAlignment::right
-                                                        : PageAlignment::left;
+    line.alignment = wanted == PageAlignment::justified  ? PageAlignment::left
+                     : wanted != PageAlignment::standard ? wanted
+                     : flags & isNumeric                 ? PageAlignment::right
+                                                         : PageAlignment::left;
     PageTextLine::Piece& piece = addTo(line.pieces, pieces_);
     bool hasDigits = false;
     if (isVisible) {

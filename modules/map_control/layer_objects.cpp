@@ -107,11 +107,11 @@ public:
 
     MAP_GET(Look, IMapLook*, viewOfLook(layer_->labels.look))
     MAP_PROPERTY(LimitedByZoom, VARIANT_BOOL, layer_->labels.zoomLimits.apply)
-    MAP_PROPERTY(LeastZoom, double, layer_->labels.zoomLimits.least)
-    MAP_PROPERTY(MostZoom, double, layer_->labels.zoomLimits.most)
+    MAP_PROPERTY(MinZoom, double, layer_->labels.zoomLimits.min)
+    MAP_PROPERTY(MaxZoom, double, layer_->labels.zoomLimits.max)
     MAP_PROPERTY(MayOverlap, VARIANT_BOOL, layer_->labels.mayOverlap)
     MAP_PROPERTY(MayRepeat, VARIANT_BOOL, layer_->labels.mayRepeat)
-    MAP_PROPERTY(MostLabels, std::int16_t, layer_->labels.most)
+    MAP_PROPERTY(MaxLabels, std::int16_t, layer_->labels.maxCount)
 
 private:
     LayerPtr layer_;
@@ -131,8 +131,8 @@ public:
     MAP_PROPERTY(Selectable, VARIANT_BOOL, layer_->isSelectable)
     MAP_PROPERTY(HasOwnLook, VARIANT_BOOL, layer_->hasOwnLook)
     MAP_PROPERTY(LimitedByZoom, VARIANT_BOOL, layer_->zoomLimits.apply)
-    MAP_PROPERTY(LeastZoom, double, layer_->zoomLimits.least)
-    MAP_PROPERTY(MostZoom, double, layer_->zoomLimits.most)
+    MAP_PROPERTY(MinZoom, double, layer_->zoomLimits.min)
+    MAP_PROPERTY(MaxZoom, double, layer_->zoomLimits.max)
     MAP_GET(ShapeKind, std::int16_t,
             content().hasAreas || content().shapes.empty() ? regionShapes : pointShapes)
     MAP_GET(SourceKind, std::int16_t, layer_->created ? memoryLayer : fileLayer)

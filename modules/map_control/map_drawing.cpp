@@ -72,7 +72,7 @@ private:
     // --- Regions and places
 
     // Returns the side of a region if all regions of the layer were equal squares.
-    double usualRegionSize(const Layer& layer) const {
+    double averageRegionSize(const Layer& layer) const {
         const Box bounds = toCanvas_(layer.content->bounds);
         return std::sqrt(bounds.width() * bounds.height() /
                          std::max<double>(layer.content->shapes.size(), 1));
@@ -83,7 +83,7 @@ private:
         const std::optional<Ranges> ranges =
             theme && theme->type == rangeTheme ? std::optional(Ranges(*theme)) : std::nullopt;
         const Pen border = edgePen(canvas_, ranges ? borderColour : blend(borderColour, white, 0.3), 0.45,
-                                   usualRegionSize(layer) / 2);
+                                   averageRegionSize(layer) / 2);
         for (std::size_t i = 0; i < layer.content->shapes.size(); ++i) {
             const Shape& shape = *layer.content->shapes[i];
             if (!isInView(shape)) continue;
@@ -392,7 +392,7 @@ private:
         const Theme* theme = themeOf(layer);
         const auto fonts = labelFonts(layer);
         std::set<CString> written;
-        std::size_t left = labels.most > 0 ? static_cast<std::size_t>(labels.most) : maxLabels;
+        std::size_t left = labels.maxCount > 0 ? static_cast<std::size_t>(labels.maxCount) : maxLabels;
         for (const std::size_t feature : labelledFeatures(layer, theme)) {
             const Shape& shape = *layer.content->shapes[feature];
             const CString text = canvas_.fitted(layer.keyOf(feature), fonts[0], canvas_.visible().width());

@@ -25,10 +25,10 @@ using LookPtr = std::shared_ptr<Look>;
 // Limits for the visible width of the map, between which a layer or its labels are drawn.
 struct ZoomLimits {
     bool apply = false;
-    double least = 0;
-    double most = 0;
+    double min = 0;
+    double max = 0;
 
-    bool admit(double zoom) const { return !apply || (zoom >= least && zoom <= most); }
+    bool admit(double zoom) const { return !apply || (zoom >= min && zoom <= max); }
 };
 
 struct Labels {
@@ -36,7 +36,7 @@ struct Labels {
     ZoomLimits zoomLimits;
     bool mayOverlap = false;
     bool mayRepeat = true;
-    std::int16_t most = 0;
+    std::int16_t maxCount = 0;
 };
 
 struct Layer {

@@ -28,7 +28,7 @@ double largestValueOf(const Theme& theme) {
 }
 
 double valueOfDot(const Theme& theme) {
-    const double mostDots = theme.hasLargeDots ? 900 : 2200;
+    const double maxDots = theme.hasLargeDots ? 900 : 2200;
     double total = 0;
     bool areWhole = true;
     for (const Row& row : theme.table->rows) {
@@ -37,16 +37,16 @@ double valueOfDot(const Theme& theme) {
         areWhole &= value == std::floor(value);
     }
     // If all values are whole numbers, a dot stands for at least 1.
-    return roundUpward(std::max(total / mostDots, areWhole ? 1 : 1e-12));
+    return roundUpward(std::max(total / maxDots, areWhole ? 1 : 1e-12));
 }
 
 double dotDiameterInPoints(const Theme& theme) {
     return theme.hasLargeDots ? 3.2 : 1.9;
 }
 
-Pen edgePen(const Canvas& canvas, COLORREF colour, double usualPoints, double size) {
+Pen edgePen(const Canvas& canvas, COLORREF colour, double maxWidthInPoints, double size) {
     constexpr double fullFromPoints = 12;
-    return canvas.pen(colour, usualPoints * std::min(size / canvas.points(fullFromPoints), 1.0));
+    return canvas.pen(colour, maxWidthInPoints * std::min(size / canvas.points(fullFromPoints), 1.0));
 }
 
 void drawSymbol(Canvas& canvas, const Theme& theme, Point centre, double diameter, bool isNegative) {

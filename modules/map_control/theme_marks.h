@@ -25,7 +25,7 @@ double valueOfDot(const Theme& theme);
 double dotDiameterInPoints(const Theme& theme);
 
 // Returns a pen that is thinner for small shapes, which would otherwise consist only of their edges.
-Pen edgePen(const Canvas& canvas, COLORREF colour, double usualPoints, double size);
+Pen edgePen(const Canvas& canvas, COLORREF colour, double maxWidthInPoints, double size);
 
 // Draws a symbol, whose area stands for the value. For a negative value, it is hollow.
 void drawSymbol(Canvas& canvas, const Theme& theme, Point centre, double diameter, bool isNegative);

@@ -63,7 +63,7 @@ bool askForProcedureValues(RDReportDocument& document, std::span<DSPromptingVarV
 void installDialogs() {
     static UserDialogs dialogs;
     setExportDialogs(&dialogs);
-    setUsualParameterPrompter(&dialogs);
+    setParameterPrompter(&dialogs);
     procedurePromptHook().exchange(askForProcedureValues);
     logonSheetHook().exchange(logOnWithDialog);
     mapFieldsDialogHook().exchange(runMapFieldsDialog);

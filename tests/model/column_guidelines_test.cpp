@@ -53,11 +53,13 @@ TEST_F(Columns, FillThePage) {
         LONG gap;
         LONG start;
     };
-    const Case cases[] = {
-        {10000, ColumnAlignment::left, 1000, 960, 60},    {10000, ColumnAlignment::usual, 1000, 960, 2540},
-        {10000, ColumnAlignment::right, 1000, 960, 5080}, {1860, ColumnAlignment::usual, 500, 120, 60},
-        {20000, ColumnAlignment::usual, 1000, 960, 120},  {3600, ColumnAlignment::left, 1000, 200, 60},
-        {100, ColumnAlignment::usual, 1000, 120, 60}};
+    const Case cases[] = {{10000, ColumnAlignment::left, 1000, 960, 60},
+                          {10000, ColumnAlignment::standard, 1000, 960, 2540},
+                          {10000, ColumnAlignment::right, 1000, 960, 5080},
+                          {1860, ColumnAlignment::standard, 500, 120, 60},
+                          {20000, ColumnAlignment::standard, 1000, 960, 120},
+                          {3600, ColumnAlignment::left, 1000, 200, 60},
+                          {100, ColumnAlignment::standard, 1000, 120, 60}};
     std::vector<RDReportObject*> objects;
     for (const LONG x : {0, 300, 600}) {
         objects.push_back(&addText(section(AreaPairKind::details, true), u"ten digits", x));

@@ -16,11 +16,11 @@ namespace varnock {
 
 class FontCatalogueTest : public testing::Test {
 protected:
-    static void useUsualFonts() {
+    static void useDefaultFonts() {
         FontCatalogue::useFolders(
             {"/usr/share/fonts/truetype/liberation", "/usr/share/fonts/truetype/dejavu"});
     }
-    static void TearDownTestSuite() { useUsualFonts(); }
+    static void TearDownTestSuite() { useDefaultFonts(); }
 };
 
 TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainFont) {
@@ -39,7 +39,7 @@ TEST_F(FontCatalogueTest, LettersThatAFontLacksComeFromAPlainFont) {
 }
 
 TEST_F(FontCatalogueTest, NewReportsInEastAsiaHaveNarrowDigits) {
-    useUsualFonts();
+    useDefaultFonts();
     LOGFONTW font;
     font.lfHeight = -2048;
     font.lfPitchAndFamily = fontFamily::roman;
@@ -56,7 +56,7 @@ TEST_F(FontCatalogueTest, NewReportsInEastAsiaHaveNarrowDigits) {
 }
 
 TEST_F(FontCatalogueTest, SymbolsOfMissingSymbolFontsComeFromOtherFonts) {
-    useUsualFonts();
+    useDefaultFonts();
     for (const auto& [name, letter, symbol] : {std::tuple(u"Wingdings", u'\u00FE', U'☑'),
                                                {u"Wingdings", u'\uF0FE', U'☑'},
                                                {u"Wingdings 2", u'£', U'□'},

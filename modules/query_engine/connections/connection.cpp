@@ -64,7 +64,7 @@ DWORD differencesBetween(const std::vector<Named>& before, const std::vector<Nam
 std::optional<Dialect> closedDialect(const Settings& settings) {
     if (settings.kind == DriverKind::sqlite) return Dialect(u'"');
     const char16_t quote =
-        settings.kind == DriverKind::odbc ? odbcDriverNamed(findOdbcDriver(settings).file).usualQuote() : 0;
+        settings.kind == DriverKind::odbc ? odbcDriverNamed(findOdbcDriver(settings).file).defaultQuote() : 0;
     return quote ? std::optional<Dialect>(quote) : std::nullopt;
 }
 

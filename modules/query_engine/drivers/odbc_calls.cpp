@@ -5,14 +5,14 @@
 
 namespace varnock::engine {
 
-UsualLetters::UsualLetters() {
+NeutralLetters::NeutralLetters() {
     // Changes only LC_CTYPE. The other categories are copied from the locale that the host has at the first
     // call.
-    static const locale_t usual = newlocale(LC_CTYPE_MASK, "C.UTF-8", duplocale(uselocale(nullptr)));
-    before_ = uselocale(usual);
+    static const locale_t neutral = newlocale(LC_CTYPE_MASK, "C.UTF-8", duplocale(uselocale(nullptr)));
+    before_ = uselocale(neutral);
 }
 
-UsualLetters::~UsualLetters() {
+NeutralLetters::~NeutralLetters() {
     uselocale(before_);
 }
 

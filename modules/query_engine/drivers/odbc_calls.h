@@ -20,12 +20,12 @@ static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
 // A scope in which the thread has a neutral character locale (LC_CTYPE), even if another thread changes the
 // host's. The driver manager and drivers use this locale to compare words such as "UID" without case, which
 // would fail in Turkish, where "I" isn't the capital of "i".
-class UsualLetters {
+class NeutralLetters {
 public:
-    UsualLetters();
-    ~UsualLetters();
-    UsualLetters(const UsualLetters&) = delete;
-    UsualLetters& operator=(const UsualLetters&) = delete;
+    NeutralLetters();
+    ~NeutralLetters();
+    NeutralLetters(const NeutralLetters&) = delete;
+    NeutralLetters& operator=(const NeutralLetters&) = delete;
 
 private:
     locale_t before_;
@@ -90,7 +90,7 @@ public:
             const std::stop_callback cancelled(jobStopToken(), [&] { cancelling = startCancelling(atWork); });
             const std::lock_guard working(atWork);
             if (!isJobCancelled()) {
-                const UsualLetters letters;
+                const NeutralLetters letters;
                 result = call();
                 session_->noteCall();
             }

@@ -357,7 +357,7 @@ void OdbcRowReader::readAgain(Column column, SQLULEN index, SQLSMALLINT cType, Q
 }
 
 void OdbcRowReader::readWhole(const Column& column, QEValue& value) {
-    const UsualLetters letters;
+    const NeutralLetters letters;
     constexpr std::size_t partBytes = 32 * 1024;
     const std::size_t closing = closingBytesOf(column.cType);
     std::size_t size = 0;

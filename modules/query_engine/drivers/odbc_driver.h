@@ -37,7 +37,7 @@ public:
     // end this connection's queries. Empty if SQLCancel does this safely.
     virtual TextView cancelQuestion() const { return {}; }
     // Returns the quotation mark for names, if it is known before the server has answered; otherwise 0.
-    virtual char16_t usualQuote() const { return 0; }
+    virtual char16_t defaultQuote() const { return 0; }
     // Whether queries need an OdbcServerCursor, because the driver would keep all their rows in memory.
     virtual bool holdsAllRows() const { return false; }
     // Whether the driver can return the rest of a long value from a block of rows. Many drivers claim this

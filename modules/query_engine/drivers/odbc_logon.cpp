@@ -144,7 +144,7 @@ private:
 
 OdbcHandle logOnThroughOdbc(const OdbcHandle& environment, const Settings& settings) {
     const HostLetters hostLetters;
-    const UsualLetters letters;
+    const NeutralLetters letters;
     const OdbcDriverEntry driver = findOdbcDriver(settings);
     if (driver.hasInFileName(u"psqlodbca")) {
         fail(u"The ODBC driver " + inQuotes(driver.name) +

@@ -79,7 +79,7 @@ public:
     // SQLCancel isn't safe: between two requests to the server, these drivers close the statement instead,
     // and free the rows that another thread is reading.
     TextView cancelQuestion() const override { return u"SELECT CONCAT('KILL QUERY ', CONNECTION_ID())"; }
-    char16_t usualQuote() const override { return u'`'; }
+    char16_t defaultQuote() const override { return u'`'; }
     bool keepsDurations() const override { return true; }
     bool hasWideIntegers() const override { return true; }
     Sql caseQuestion(const Sql&, std::size_t, const OriginOf& originOf) const override {

@@ -49,7 +49,7 @@ public:
     // If a server disappears without closing the connection, the driver reports only a general error, and
     // treats the connection as alive.
     TextView probe() const override { return u"SHOW server_version"; }
-    char16_t usualQuote() const override { return u'"'; }
+    char16_t defaultQuote() const override { return u'"'; }
     bool holdsAllRows() const override { return true; }
     bool readsAgain() const override { return true; }
     bool hasWideIntegers() const override { return true; }

@@ -8,8 +8,8 @@ namespace varnock::engine {
 // picture, each may have megabytes.
 OdbcServerCursor::OdbcServerCursor(const OdbcHandle& statement, const Request& request)
     : statement_(statement),
-      mostRows_(std::ranges::count(request.columns, ValueType::blob, &QEField::type) > 0 ? 100 : 10'000),
-      rowsInPart_(std::min<std::size_t>(mostRows_ / 10, 100)) {
+      maxRows_(std::ranges::count(request.columns, ValueType::blob, &QEField::type) > 0 ? 100 : 10'000),
+      rowsInPart_(std::min<std::size_t>(maxRows_ / 10, 100)) {
     // Turns autocommit off, because a cursor needs a transaction, which the next statement then begins.
     setAutocommit(SQL_AUTOCOMMIT_OFF);
 }
@@ -36,7 +36,7 @@ std::u16string OdbcServerCursor::opening(TextView query) const {
 
 std::u16string OdbcServerCursor::nextPart(std::size_t longBytes) {
     constexpr std::size_t maxBytes = 16 << 20;
-    rowsInPart_ = std::clamp<std::size_t>(maxBytes / (longBytes + 1), 1, mostRows_);
+    rowsInPart_ = std::clamp<std::size_t>(maxBytes / (longBytes + 1), 1, maxRows_);
     return std::u16string(fetching().view());
 }
 

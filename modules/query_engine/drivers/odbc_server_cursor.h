@@ -33,7 +33,7 @@ private:
     CString fetching() const;
 
     const OdbcHandle& statement_;
-    const std::size_t mostRows_;
+    const std::size_t maxRows_;
     std::size_t rowsInPart_;
     bool wasReadToEnd_ = false;
 };

@@ -16,7 +16,7 @@ public:
 
 class SqliteOdbcDriver final : public OdbcDriver {
 public:
-    char16_t usualQuote() const override { return u'"'; }
+    char16_t defaultQuote() const override { return u'"'; }
     std::shared_ptr<const Dialect> dialect(char16_t quote, const CString&, const Ask&) const override {
         return std::make_shared<SqliteOdbcDialect>(quote);
     }

@@ -30,7 +30,7 @@ constexpr LONG defaultFieldWidth = 1440;
 std::unique_ptr<RDFieldObject> makeFieldObject(RDSection& section, RDFieldDefinition& field) {
     const LONG fontKind =
         field.getKind() == FieldKind::groupName ? object_font::groupNameField : object_font::field;
-    LogicalFont& font = usualFont(reportOf(section), fontKind);
+    LogicalFont& font = defaultFont(reportOf(section), fontKind);
     const ValueType type = field.valueType();
     const FieldObjectFormats formats{getNewObjectDefaults().getObjectFormat(type),
                                      getNewObjectDefaults().getBorderFormat(type),

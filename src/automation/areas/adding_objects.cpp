@@ -89,7 +89,7 @@ AddedObject placeSubreport(RDSection& section, RDReportDocument& subreport, POIN
     RDReportDefinition& report = reportOf(section);
     std::unique_ptr<RDSubreportObject> object;
     try {
-        LogicalFont& font = usualFont(report, object_font::field);
+        LogicalFont& font = defaultFont(report, object_font::field);
         object = std::make_unique<RDSubreportObject>(&section, &font, 0, subreport.subdocumentNumber());
     } catch (...) {
         report.document()->deleteSubdocument(&subreport);
@@ -183,7 +183,7 @@ AddedObject AddingMembers::AddTextObject(RDSection& section, TextView text, LONG
                                          Argument formatText) {
     requireDesign(section);
     formatText.valueOr(false, E_INVALIDARG);
-    LogicalFont& font = usualFont(reportOf(section), object_font::text);
+    LogicalFont& font = defaultFont(reportOf(section), object_font::text);
     auto object = std::make_unique<RDTextObject>(&section, text, &font, 0);
     const POINT position = placeInSection(left, top);
     object->setPosition(position);

@@ -170,7 +170,7 @@ struct FieldElementsMembers : CollectionMembers {
 
     static void Add(RDTextObject& text, LONG position, Argument given) {
         RDReportDefinition& report = changeableReportOf(text);
-        LogicalFont& font = usualFont(report, object_font::text);
+        LogicalFont& font = defaultFont(report, object_font::text);
         const FieldReference field = requireField(report, given);
         RDReportDocument& document = *report.document();
         dropPages(document);

@@ -5,7 +5,7 @@
 
 namespace varnock {
 
-LogicalFont& usualFont(const RDReportDefinition& report, LONG objectKind) {
+LogicalFont& defaultFont(const RDReportDefinition& report, LONG objectKind) {
     LogicalFont* const font = getDefaultObjectFont(*report.getFontCache(), objectKind);
     require(
         font, E_OUTOFMEMORY,

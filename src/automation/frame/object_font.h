@@ -9,6 +9,6 @@ class RDReportDefinition;
 
 // Returns the default font for new objects. `objectKind` is a constant from the namespace `object_font`.
 // Refuses if no font can be read.
-LogicalFont& usualFont(const RDReportDefinition& report, LONG objectKind);
+LogicalFont& defaultFont(const RDReportDefinition& report, LONG objectKind);
 
 }  // namespace varnock

@@ -126,14 +126,15 @@ constexpr ScaleAttributes dataScale3D{chart::attribute::dataAxisAutoScale, chart
 // axis then keeps its format, which may come from a file.
 std::optional<chart::NumberFormat> axisFormatFor(const ChartGraphHolder& graph, const ScaleAttributes& scale,
                                                  const ChartAxisSettings& axis,
-                                                 const chart::NumberFormat& usual) {
+                                                 const chart::NumberFormat& defaultFormat) {
     if (!axis.autoRange) return toEngineFormat(axis.numberFormat);
-    return graph.get(scale.range).isManual ? std::optional(usual) : std::nullopt;
+    return graph.get(scale.range).isManual ? std::optional(defaultFormat) : std::nullopt;
 }
 
 void applyScale(ChartGraphHolder& graph, const ScaleAttributes& scale, const ChartAxisSettings& axis,
-                const chart::NumberFormat& usualFormat) {
-    if (const auto format = axisFormatFor(graph, scale, axis, usualFormat)) graph.set(scale.format, *format);
+                const chart::NumberFormat& defaultFormat) {
+    if (const auto format = axisFormatFor(graph, scale, axis, defaultFormat))
+        graph.set(scale.format, *format);
     graph.set(scale.autoScale, axis.autoScale);
     graph.set(scale.range, {.isManual = !axis.autoRange, .maximum = axis.maximum, .minimum = axis.minimum});
 }

@@ -25,18 +25,18 @@ void DSMapLayer::fields(RecordFields& record) {
     record.packed15(shapeKind);
     record.int16(isLimitedByZoom);
     record.packed15(sourceKind);
-    record.float64(mostZoom);
-    record.float64(leastZoom);
+    record.float64(maxZoom);
+    record.float64(minZoom);
     record.string(name);
     record.int16(hasOwnLook);
     record.string(filePath);
     record.int16(isLabelled);
     record.int16(labels.mayOverlap);
     record.int16(labels.mayRepeat);
-    record.int16(labels.most);
+    record.int16(labels.maxCount);
     record.int16(labels.isLimitedByZoom);
-    record.float64(labels.mostZoom);
-    record.float64(labels.leastZoom);
+    record.float64(labels.maxZoom);
+    record.float64(labels.minZoom);
 }
 
 void MapCoordSys::fields(RecordFields& record) {

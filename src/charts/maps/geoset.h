@@ -25,10 +25,10 @@ struct DSMapLayer {
     struct Labels {
         bool mayOverlap = false;
         bool mayRepeat = false;
-        std::int16_t most = 0;
+        std::int16_t maxCount = 0;
         bool isLimitedByZoom = false;
-        double leastZoom = 0;
-        double mostZoom = 0;
+        double minZoom = 0;
+        double maxZoom = 0;
 
         friend bool operator==(const Labels&, const Labels&) = default;
     };
@@ -40,8 +40,8 @@ struct DSMapLayer {
     bool isVisible = false;
     bool isLabelled = false;
     bool isLimitedByZoom = false;
-    double leastZoom = 0;
-    double mostZoom = 0;
+    double minZoom = 0;
+    double maxZoom = 0;
     MapBounds bounds;
     LONG shapeKind = 0;
     LONG sourceKind = 0;

@@ -20,16 +20,16 @@ void writeLayerSettings(const DSMapLayer& record, const MapPart<IMapLayer>& laye
     layer.call(&IMapLayer::put_Visible, record.isVisible);
     layer.call(&IMapLayer::put_Labelled, record.isLabelled);
     layer.call(&IMapLayer::put_LimitedByZoom, record.isLimitedByZoom);
-    layer.call(&IMapLayer::put_LeastZoom, record.leastZoom);
-    layer.call(&IMapLayer::put_MostZoom, record.mostZoom);
+    layer.call(&IMapLayer::put_MinZoom, record.minZoom);
+    layer.call(&IMapLayer::put_MaxZoom, record.maxZoom);
 
     const auto labels = layer.get(&IMapLayer::get_Labels);
     labels.call(&IMapLabels::put_MayOverlap, record.labels.mayOverlap);
     labels.call(&IMapLabels::put_MayRepeat, record.labels.mayRepeat);
-    labels.call(&IMapLabels::put_MostLabels, record.labels.most);
+    labels.call(&IMapLabels::put_MaxLabels, record.labels.maxCount);
     labels.call(&IMapLabels::put_LimitedByZoom, record.labels.isLimitedByZoom);
-    labels.call(&IMapLabels::put_LeastZoom, record.labels.leastZoom);
-    labels.call(&IMapLabels::put_MostZoom, record.labels.mostZoom);
+    labels.call(&IMapLabels::put_MinZoom, record.labels.minZoom);
+    labels.call(&IMapLabels::put_MaxZoom, record.labels.maxZoom);
     setFontSize(labels.get(&IMapLabels::get_Look), labelPoints);
 }
 
@@ -42,17 +42,17 @@ DSMapLayer readLayerSettings(const MapPart<IMapLayer>& layer) {
             .isVisible = layer.get(&IMapLayer::get_Visible) != 0,
             .isLabelled = layer.get(&IMapLayer::get_Labelled) != 0,
             .isLimitedByZoom = layer.get(&IMapLayer::get_LimitedByZoom) != 0,
-            .leastZoom = layer.get(&IMapLayer::get_LeastZoom),
-            .mostZoom = layer.get(&IMapLayer::get_MostZoom),
+            .minZoom = layer.get(&IMapLayer::get_MinZoom),
+            .maxZoom = layer.get(&IMapLayer::get_MaxZoom),
             .bounds = boundsOf(layer.get(&IMapLayer::get_Bounds)),
             .shapeKind = layer.get(&IMapLayer::get_ShapeKind),
             .sourceKind = layer.get(&IMapLayer::get_SourceKind),
             .labels = {.mayOverlap = labels.get(&IMapLabels::get_MayOverlap) != 0,
                        .mayRepeat = labels.get(&IMapLabels::get_MayRepeat) != 0,
-                       .most = labels.get(&IMapLabels::get_MostLabels),
+                       .maxCount = labels.get(&IMapLabels::get_MaxLabels),
                        .isLimitedByZoom = labels.get(&IMapLabels::get_LimitedByZoom) != 0,
-                       .leastZoom = labels.get(&IMapLabels::get_LeastZoom),
-                       .mostZoom = labels.get(&IMapLabels::get_MostZoom)}};
+                       .minZoom = labels.get(&IMapLabels::get_MinZoom),
+                       .maxZoom = labels.get(&IMapLabels::get_MaxZoom)}};
 }
 
 // --- Coordinate systems

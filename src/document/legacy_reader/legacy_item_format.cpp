@@ -64,7 +64,7 @@ QVAlignment ItemFormat::alignment() const {
 
 ItemFormat::TextMode ItemFormat::textMode() const {
     const TextMode mode{record_.word(76)};
-    return mode <= TextMode::wrapped ? mode : TextMode::usual;
+    return mode <= TextMode::wrapped ? mode : TextMode::standard;
 }
 
 WORD ItemFormat::maximumLines() const {

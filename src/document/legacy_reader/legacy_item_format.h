@@ -14,7 +14,7 @@ namespace varnock::legacy {
 
 class ItemFormat {
 public:
-    enum class TextMode : WORD { usual, oneLine, wrapped };
+    enum class TextMode : WORD { standard, oneLine, wrapped };
 
     // `mayLackRounding` is set for files before version 2, which leave out the rounding if it follows from
     // the decimal places.

@@ -26,7 +26,7 @@ ErrorNumber walkPages(ExportPageJobContext& job, bool backward, SearchPlace& pla
         if (place.isMatch || (backward ? place.page == 1 : page->isLastPage())) return errors::none;
         place.page += backward ? -1 : 1;
         place.position = backward ? PagePosition{-1, -1, -1} : PagePosition();
-        if (searched == limits.mostPages || (limits.stopFlag && *limits.stopFlag)) return errors::none;
+        if (searched == limits.maxPages || (limits.stopFlag && *limits.stopFlag)) return errors::none;
     }
 }
 

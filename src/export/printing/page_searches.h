@@ -16,7 +16,7 @@ struct SearchPlace {
 
 // Limits for a host that must stay responsive: it searches this number of pages and then calls again.
 struct SearchLimits {
-    DWORD mostPages = 0;  // 0 means no limit
+    DWORD maxPages = 0;  // 0 means no limit
     const bool* stopFlag = nullptr;
 };
 

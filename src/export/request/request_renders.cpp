@@ -286,8 +286,8 @@ HRESULT ExportRequest::drill(const PageRequestContext* view, LONG page, POINT po
 HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const GroupPath& root,
                                          LONG startingChild, LONG levelCount, const VARIANT& nodeCounts,
                                          CZTempFile& file, const IID& caller) {
-    std::vector<WORD> mostNodes;
-    if (const HRESULT result = readNodeCounts(nodeCounts, mostNodes); failed(result)) {
+    std::vector<WORD> maxNodesPerLevel;
+    if (const HRESULT result = readNodeCounts(nodeCounts, maxNodesPerLevel); failed(result)) {
         setStatus(PrintingProgress::failed);
         return returnHResult(result);
     }
@@ -300,7 +300,7 @@ HRESULT ExportRequest::writeTotallerFile(const PageRequestContext* view, const G
         request.viewLevels = shown.count();
         request.startChild = static_cast<DWORD>(std::max(startingChild, 1) - 1);
         request.levelsPastOpen = static_cast<WORD>(std::clamp<LONG>(levelCount, 0, GroupPath::deepest));
-        request.maxNodesPerLevel = mostNodes;
+        request.maxNodesPerLevel = maxNodesPerLevel;
         FormatRegistry stream;
         GlobalBlockPtr block;
         if (ErrorNumber error = job.dataSource()->exportSummaryValues(stream, request)) return error;

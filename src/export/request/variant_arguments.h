@@ -18,15 +18,15 @@ inline Variant argumentValue(const VARIANT& argument) {
     return succeeded(variantCopyIndirect(value, argument)) ? value : Variant(u"");
 }
 
-inline std::optional<bool> flagArgument(const VARIANT& argument, bool usual) {
+inline std::optional<bool> flagArgument(const VARIANT& argument, bool defaultValue) {
     const Variant value = argumentValue(argument);
-    if (isLeftOut(value)) return usual;
+    if (isLeftOut(value)) return defaultValue;
     return value.vt == VT_BOOL ? std::optional(value.boolean != VARIANT_FALSE) : std::nullopt;
 }
 
-inline std::optional<LONG> integerArgument(const VARIANT& argument, LONG usual) {
+inline std::optional<LONG> integerArgument(const VARIANT& argument, LONG defaultValue) {
     const Variant value = argumentValue(argument);
-    if (isLeftOut(value)) return usual;
+    if (isLeftOut(value)) return defaultValue;
     if (value.vt == VT_I2) return value.i2;
     return value.vt == VT_I4 ? std::optional(value.i4) : std::nullopt;
 }

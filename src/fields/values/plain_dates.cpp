@@ -11,7 +11,7 @@ namespace varnock {
 namespace {
 
 constexpr std::size_t maxDigits = 8;
-constexpr LONG lastUsualYear = 9999;
+constexpr LONG maxYear = 9999;
 
 }  // namespace
 
@@ -40,14 +40,14 @@ std::optional<PlainDates> PlainDates::make(const RDDateFieldFormatInstance& form
         characters += separators[index];
     }
     if (characters.size() - 10 + maxDigits > PlainText::maxCharacters) return std::nullopt;
-    dates.mostCharacters_ = countFitting(context, characters, boxWidth);
+    dates.maxCharacters_ = countFitting(context, characters, boxWidth);
     return dates;
 }
 
 bool PlainDates::write(LONG dayNumber, PlainText& text) const noexcept {
     const DateParts date = splitDayNumber(dayNumber);
     LONG values[count] = {date.year, date.month, date.day};
-    if (values[year] < 1 || values[year] > lastUsualYear) return false;
+    if (values[year] < 1 || values[year] > maxYear) return false;
     if (hasShortYear_) values[year] %= 100;
     text.prepend(behind_);
     for (const Element& element : elements_ | std::views::reverse) {
@@ -56,7 +56,7 @@ bool PlainDates::write(LONG dayNumber, PlainText& text) const noexcept {
             text.prepend(static_cast<char16_t>(u'0' + rest % 10));
         text.prepend(element.before);
     }
-    return text.view().size() <= mostCharacters_;
+    return text.view().size() <= maxCharacters_;
 }
 
 }  // namespace varnock

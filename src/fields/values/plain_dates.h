@@ -35,7 +35,7 @@ private:
     Element elements_[count];
     std::u16string behind_;
     bool hasShortYear_ = false;
-    std::size_t mostCharacters_ = 0;
+    std::size_t maxCharacters_ = 0;
 };
 
 }  // namespace varnock

@@ -58,7 +58,7 @@ std::optional<PlainNumbers> PlainNumbers::make(ValueType type, const RDNumericFi
         if (!numbers.placeSymbols(format, isNegative, context, boxWidth, room)) return std::nullopt;
         characters += numbers.symbols_[isNegative].before;
     }
-    numbers.mostCharacters_ = countFitting(context, characters, room);
+    numbers.maxCharacters_ = countFitting(context, characters, room);
     return numbers;
 }
 
@@ -122,7 +122,7 @@ bool PlainNumbers::write(const void* value, PlainText& text, LONG& end) const no
     }
     text.prepend(symbols.before);
     end = symbols.end;
-    return text.view().size() <= mostCharacters_;
+    return text.view().size() <= maxCharacters_;
 }
 
 }  // namespace varnock

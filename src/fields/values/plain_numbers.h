@@ -46,7 +46,7 @@ private:
     bool writesZero_ = true;
     Symbols symbols_[2];  // for 0 and positive numbers, and for negative ones
     // Texts of up to this length always fit into the box.
-    std::size_t mostCharacters_ = 0;
+    std::size_t maxCharacters_ = 0;
 };
 
 }  // namespace varnock

@@ -74,7 +74,7 @@ const RDNumericFieldFormatInstance* numberFormatOf(ValueType type, const RDField
     return type == ValueType::currency ? format.currency() : format.number();
 }
 
-QVAlignment usualAlignment(ValueType type) {
+QVAlignment defaultAlignment(ValueType type) {
     return isNumericType(type) ? QVAlignment::right : QVAlignment::left;
 }
 
@@ -172,7 +172,7 @@ ErrorNumber ValueFormatter::formatStoredValue(ValueType type, const void* value,
 ErrorNumber ValueFormatter::formatWith(ValueType type, const void* value, const RDFieldFormatInstance& format,
                                        const RDNumericFieldFormatInstance* number, ValueBox& box) {
     fontColour_ = box.fontColour;
-    alignment_ = box.alignment == QVAlignment::standard ? usualAlignment(type) : box.alignment;
+    alignment_ = box.alignment == QVAlignment::standard ? defaultAlignment(type) : box.alignment;
     canGrow_ = box.canGrow;
     allowClipping_ = true;
     needsAllCharacters_ = needsAllCharacters(type);

@@ -107,8 +107,8 @@ ErrorNumber PFPageGenerator::formatPagesUntil(const CountingLimits& limits) {
             mayStopEarly()) {
             break;
         }
-        if (limits.mostPages != 0 &&
-            (done == limits.mostPages || (done > 0 && limits.stopFlag && *limits.stopFlag))) {
+        if (limits.maxPages != 0 &&
+            (done == limits.maxPages || (done > 0 && limits.stopFlag && *limits.stopFlag))) {
             break;
         }
         if (!event && sink_ && source_ && source_->isDataComplete()) {

@@ -44,8 +44,8 @@ class RecordCursor;
 // How far a run counts pages: by default, to the last one.
 struct CountingLimits {
     DWORD requestedPage = 0;
-    DWORD mostPages = 0;
-    // Ends the run after the current page when it becomes true. Ignored if `mostPages` is 0.
+    DWORD maxPages = 0;
+    // Ends the run after the current page when it becomes true. Ignored if `maxPages` is 0.
     const bool* stopFlag = nullptr;
 };
 

@@ -108,7 +108,7 @@ ErrorNumber PFFormattedFieldObject::writeRecords(FormatRegistry& registry, const
     // for whole texts.
     const bool withRest =
         !isSplitAtBottom() && registry.hasOption(pageOption::values, pageOption::emptyCells);
-    if (ErrorNumber error = flowingText()->writeLines(registry, TextRecordFamily::usual, withRest))
+    if (ErrorNumber error = flowingText()->writeLines(registry, TextRecordFamily::standard, withRest))
         return error;
     return PageRecord(registry, tag + 1, LengthWidth::four).end();
 }

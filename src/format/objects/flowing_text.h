@@ -62,7 +62,7 @@ public:
 
     void registerFonts(FormatRegistry& registry) const;
     // With `withRest`, also writes the lines that follow those shown.
-    ErrorNumber writeLines(FormatRegistry& registry, TextRecordFamily family = TextRecordFamily::usual,
+    ErrorNumber writeLines(FormatRegistry& registry, TextRecordFamily family = TextRecordFamily::standard,
                            bool withRest = false) const;
 
     // Returns the maximum length of a line, which in rotated text is the height of the content.

@@ -18,7 +18,7 @@ constexpr std::size_t maxBodyLength = 0xFFFF;
 constexpr BYTE mask = TslvStream::initialMask;
 
 // Whether the record's length has two bytes, and no version comes before it.
-bool isUsual(std::span<const BYTE> record) {
+bool hasPlainHead(std::span<const BYTE> record) {
     return record.size() >= headSize && ((record[0] ^ mask) & 0xE4) == 0x80;
 }
 
@@ -43,7 +43,7 @@ BYTE* writeMaskedUtf8(TextView text, BYTE* target) {
 }  // namespace
 
 RecordPattern::RecordPattern(std::span<const BYTE> record, const TextPlace& text) {
-    if (!isUsual(record)) return;
+    if (!hasPlainHead(record)) return;
     bytes_.assign(record.begin(), record.end());
     bytes_.erase(bytes_.begin() + text.start, bytes_.begin() + text.end);
     textPlace_ = text.start;

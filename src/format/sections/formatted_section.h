@@ -79,7 +79,7 @@ public:
 
     // Whether the section uses the same formats as another one on its page.
     bool sharesFormats(const PFFormattedPageContent& other) const noexcept {
-        return hasUsualFormats_ && other.hasUsualFormats_ && &section_ == &other.section_ &&
+        return hasDesignedFormats_ && other.hasDesignedFormats_ && &section_ == &other.section_ &&
                options_ == other.options_;
     }
     // Registers the formats of the section and its objects. Returns false if some objects were left out.
@@ -119,7 +119,7 @@ private:
     bool hasRecord_;
     // Whether all objects are present and use only the formats of their report objects, which don't change
     // while a page is made.
-    bool hasUsualFormats_ = false;
+    bool hasDesignedFormats_ = false;
     ReadPosition readPosition_;
     std::shared_ptr<const DSGroupSummaries> runningTotals_;
     mutable CountedPtr<RecordCursor> cursor_;

@@ -163,7 +163,7 @@ ErrorNumber PFSectionFormatter::formatObjects() {
     section_->objects_.clear();
     section_->objects_.reserve(request_.entry.objects.size());
     leftObjectsOut_ = false;
-    std::size_t usualCount = 0;
+    std::size_t designedCount = 0;
     std::vector<RDReportObject*> below;
     FormatArguments arguments = argumentsFor(nullptr);
     for (std::size_t index = 0; index < request_.entry.objects.size(); ++index) {
@@ -183,9 +183,9 @@ ErrorNumber PFSectionFormatter::formatObjects() {
         }
         if (arguments.plan) arguments.plan->hasSmallerFont = false;
         if (ErrorNumber error = formatAndAdd(*object, arguments)) return error;
-        if (isPlanned && !arguments.plan->hasSmallerFont && !arguments.plan->needsLines) ++usualCount;
+        if (isPlanned && !arguments.plan->hasSmallerFont && !arguments.plan->needsLines) ++designedCount;
     }
-    section_->hasUsualFormats_ = usualCount == request_.entry.objects.size();
+    section_->hasDesignedFormats_ = designedCount == request_.entry.objects.size();
     return findLeftOut(below);
 }
 

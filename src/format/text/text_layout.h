@@ -24,7 +24,7 @@ struct LineRange {
 };
 
 // Captions of subreports have records of their own.
-enum class TextRecordFamily { usual, caption };
+enum class TextRecordFamily { standard, caption };
 
 // The lines of a text, with the glyphs of each. Lengths are twips unless they are said to be the printer's
 // units.
@@ -113,7 +113,7 @@ public:
     // --- text_records.cpp
     void registerFonts(FormatRegistry& registry) const;
     ErrorNumber writeRecords(LineRange range, FormatRegistry& registry,
-                             TextRecordFamily family = TextRecordFamily::usual) const;
+                             TextRecordFamily family = TextRecordFamily::standard) const;
     // Fails with notSupported if the stream isn't a `FormatRegistry`, which knows the numbers of the fonts.
     ErrorNumber writePageRecords(TslvStream& stream) const override;
 

@@ -88,7 +88,7 @@ void ScriptTextLayout::registerFonts(FormatRegistry& registry) const {
 
 ErrorNumber ScriptTextLayout::writeRecords(LineRange range, FormatRegistry& registry,
                                            TextRecordFamily family) const {
-    const TextRecordTags& tags = family == TextRecordFamily::usual ? defaultTextTags : captionTextTags;
+    const TextRecordTags& tags = family == TextRecordFamily::standard ? defaultTextTags : captionTextTags;
     for (std::size_t index = range.first; index < range.end(); ++index) {
         const Line& line = lines_[index];
         const bool begins = index == 0 || lines_[index - 1].endsParagraph;

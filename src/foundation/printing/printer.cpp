@@ -186,7 +186,7 @@ std::unique_ptr<Printer> Printer::queueInPlaceOfFiles() const {
 WORD Printer::getMaxCopies() const {
     PrinterNames names;
     getNames(names.device, names.driver, names.port);
-    return isRealPrinter() ? mostCopiesOf(names.device, names.port) : WORD{1};
+    return isRealPrinter() ? maxCopiesOf(names.device, names.port) : WORD{1};
 }
 
 DeviceContextPtr Printer::createPrintContext(WORD copies, bool collate) const {

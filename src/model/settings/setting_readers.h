@@ -10,13 +10,15 @@ public:
     // `key` is the name of the group, and must outlive the reader.
     explicit constexpr SettingReader(TextView key) noexcept : key_(key) {}
 
-    CString text(TextView name, const CString& usual = {}) const;
-    LONG number(TextView name, LONG usual) const;
-    WORD shortNumber(TextView name, WORD usual) const { return static_cast<WORD>(number(name, usual)); }
+    CString text(TextView name, const CString& defaultValue = {}) const;
+    LONG number(TextView name, LONG defaultValue) const;
+    WORD shortNumber(TextView name, WORD defaultValue) const {
+        return static_cast<WORD>(number(name, defaultValue));
+    }
     // Reads a number stored as text: decimal, hexadecimal after "0x", or octal after "0".
-    DWORD numberText(TextView name, DWORD usual) const;
-    // Reads "Yes" or "No", which are case-sensitive. Any other text gives the default `usual`.
-    bool yesNo(TextView name, bool usual) const;
+    DWORD numberText(TextView name, DWORD defaultValue) const;
+    // Reads "Yes" or "No", which are case-sensitive. Any other text gives `defaultValue`.
+    bool yesNo(TextView name, bool defaultValue) const;
 
 private:
     TextView key_;

@@ -360,7 +360,7 @@ void ColumnGuidelineBuilder::placeColumns(LONG usableWidth, ColumnAlignment alig
     // them: centring could move the subreport beyond the page, or the columns away from the cross-tab. Also
     // begins at the left if the columns leave hardly any room on the page.
     const bool areFull = free < gap_ + minGap;
-    if (alignment == ColumnAlignment::usual && (mustBeginAtLeft_ || areFull)) x = 0;
+    if (alignment == ColumnAlignment::standard && (mustBeginAtLeft_ || areFull)) x = 0;
     x = std::max<std::int64_t>(x, isTable_ ? gap_ / 2 : minOffset);
     for (const LayoutElement* member : columns_.front().members)
         x = std::max<std::int64_t>(x, member->object->withRoomForBorder({}).left);

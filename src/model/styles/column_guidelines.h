@@ -12,7 +12,7 @@
 namespace varnock {
 
 enum class ColumnAlignment : LONG {
-    usual = 0,  // centres all columns together, and aligns single objects left
+    standard = 0,  // centres all columns together, and aligns single objects left
     left = 1,
     centred = 2,
     right = 3

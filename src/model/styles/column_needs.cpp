@@ -45,7 +45,7 @@ LONG characterCount(const RDFieldDefinition& field) {
 
 // Returns the length of the field's longest value. The name of a group may be as long as the text fields from
 // which it is computed.
-LONG mostLetters(const RDFieldDefinition& field) {
+LONG maxLetters(const RDFieldDefinition& field) {
     if (isMemoType(field.valueType())) return maxInAnyLine;
     if (field.getKind() != FieldKind::groupName) {
         const DWORD withEnd = std::max<DWORD>(field.usualLength() / sizeof(char16_t), 1);
@@ -53,7 +53,7 @@ LONG mostLetters(const RDFieldDefinition& field) {
     }
     LONG most = maxLineLength;
     for (const RDFieldDefinition* source : field.usedFields()) {
-        if (isText(source->valueType())) most = std::max(most, mostLetters(*source));
+        if (isText(source->valueType())) most = std::max(most, maxLetters(*source));
     }
     return most;
 }
@@ -152,8 +152,7 @@ LONG widthOfAllWords(const RDReportObject& object) {
     const auto& shown = static_cast<const RDFieldObject&>(object);
     const ValueType type = typeOf(object);
     // Multiplies the width of one letter, because the sample values of long texts have only forty letters.
-    return isText(type) ? mostLetters(*field) * widthOfWords(shown, u"X")
-                        : widthOfUsualValues(shown, type, 0);
+    return isText(type) ? maxLetters(*field) * widthOfWords(shown, u"X") : widthOfUsualValues(shown, type, 0);
 }
 
 }  // namespace varnock

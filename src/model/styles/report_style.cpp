@@ -61,7 +61,7 @@ void rebuildColumnGuidelines(const StylePass& pass) {
     const bool inSubreport = report.getMainReport() != nullptr;
     ColumnGuidelineBuilder(report).build(pass.isTable() ? ColumnAlignment::centred : ColumnAlignment::left,
                                          ColumnAlignment::right,
-                                         inSubreport ? ColumnAlignment::left : ColumnAlignment::usual);
+                                         inSubreport ? ColumnAlignment::left : ColumnAlignment::standard);
     for (RDSection* section : report.sections()) {
         const bool isPageFooter = section->code().kind == AreaPairKind::page && !section->code().isHeader;
         if (!isPageFooter) section->fitHeightToContent(false, nullptr, nullptr);

@@ -65,8 +65,8 @@ private:
     struct ControlWord {
         TextView word;
         Act act;
-        LONG usualValue = 0;       // the value if the word has no number
-        bool forcesValue = false;  // uses `usualValue` even if the word has a number
+        LONG defaultValue = 0;     // the value if the word has no number
+        bool forcesValue = false;  // uses `defaultValue` even if the word has a number
     };
     static const ControlWord* findWord(TextView word);
 
@@ -193,7 +193,7 @@ private:
         const ControlWord* known = findWord(word);
         if (!known || state_.destination == Destination::skipped) return;
         flush();
-        (this->*known->act)(hasValue && !known->forcesValue ? value : known->usualValue);
+        (this->*known->act)(hasValue && !known->forcesValue ? value : known->defaultValue);
     }
 
     bool readNumber(LONG& value) {

@@ -22,7 +22,7 @@ BYTE onPaper(int colour, int cover) {
 
 // Returns the bitmap's header as a BITMAPINFOHEADER, followed by the colour table. Metafiles and stored
 // pictures don't support the shorter and longer headers that files may have.
-std::vector<BYTE> usualHeader(std::span<const BYTE> packed, const PackedBitmapLayout& layout) {
+std::vector<BYTE> standardHeader(std::span<const BYTE> packed, const PackedBitmapLayout& layout) {
     BITMAPINFOHEADER header;
     if (layout.headerSize < sizeof header) {
         header.biWidth = layout.width;
@@ -69,7 +69,7 @@ DecodedPicture decodeBitmapFile(std::span<const BYTE> bytes) {
     // The file may leave a gap before the pixels; a packed bitmap has none.
     const bool hasGap = bits > fileHeader + layout->bitsOffset && bits < bytes.size();
     const std::span<const BYTE> pixels = hasGap ? bytes.subspan(bits) : packed.subspan(layout->bitsOffset);
-    const std::vector<BYTE> start = usualHeader(packed, *layout);
+    const std::vector<BYTE> start = standardHeader(packed, *layout);
     GlobalBlockPtr block = GlobalBlock::allocate(start.size() + pixels.size());
     if (!block) throw std::bad_alloc();
     std::memcpy(block->data(), start.data(), start.size());

@@ -171,7 +171,7 @@ struct TooMuch {};
 // nested too deeply.
 class ParserMemory : TidyAllocator {
 public:
-    explicit ParserMemory(std::size_t mostBlocks) : TidyAllocator{&functions}, blocksLeft_(mostBlocks) {}
+    explicit ParserMemory(std::size_t maxBlocks) : TidyAllocator{&functions}, blocksLeft_(maxBlocks) {}
     ~ParserMemory() {
         while (first_.next != &first_) release(first_.next);
     }

@@ -394,11 +394,12 @@ bool Page::drawPlainText(const PlainText& text, const ScaledFont& font, PathPoin
     const Fonts::Font::Character& last = *text.characters.back();
     const RECT& reach = text.font->face->reach();
     const PathPoint start{endsAtAnchor ? anchor.x - width : anchor.x, anchor.y};
-    const Bounds mostInk{start.x + std::min({0, first.left, first.width - font.toDevice(reach.left)}),
-                         start.y - font.toDevice(reach.top),
-                         start.x + width + std::max(last.right, font.toDevice(reach.right) + 1) - last.width,
-                         start.y + font.toDevice(reach.bottom)};
-    if (!mostInk.liesIn(clipBox_)) return false;
+    const Bounds inkBounds{
+        start.x + std::min({0, first.left, first.width - font.toDevice(reach.left)}),
+        start.y - font.toDevice(reach.top),
+        start.x + width + std::max(last.right, font.toDevice(reach.right) + 1) - last.width,
+        start.y + font.toDevice(reach.bottom)};
+    if (!inkBounds.liesIn(clipBox_)) return false;
 
     setFillColour(colour);
     placeText(font, start);

@@ -97,8 +97,8 @@ SIZE paperSizeInTwips(int paperCode) {
     return paperCode < 0 || paperCode >= static_cast<int>(std::size(papers)) ? SIZE() : papers[paperCode];
 }
 
-SIZE paperSizeInTwips(const DEVMODEW* settings, SIZE usual) {
-    SIZE size = usual.cx > 0 && usual.cy > 0 ? usual : paperSizeInTwips(0);
+SIZE paperSizeInTwips(const DEVMODEW* settings, SIZE defaultSize) {
+    SIZE size = defaultSize.cx > 0 && defaultSize.cy > 0 ? defaultSize : paperSizeInTwips(0);
     if (!settings) return size;
     const auto has = [&](DWORD field) { return (settings->dmFields & field) != 0; };
     if (has(pageField::paperSize)) {

@@ -73,7 +73,7 @@ static_assert(sizeof(DEVMODEW) == 212);
 // Returns the width and height in twips for a code of `dmPaperSize`, or 0 by 0 for an unknown one.
 SIZE paperSizeInTwips(int paperCode);
 // Returns the size of the paper in the settings, in twips, with its sides swapped for landscape. Missing
-// values are those of `usual`, or of letter paper if it is empty.
-SIZE paperSizeInTwips(const DEVMODEW* settings, SIZE usual = {});
+// values are those of `defaultSize`, or of letter paper if it is empty.
+SIZE paperSizeInTwips(const DEVMODEW* settings, SIZE defaultSize = {});
 
 }  // namespace varnock

@@ -99,7 +99,7 @@ bool printsToFile(const PrintDevice& device) {
     return isSame(device.port, filePort);
 }
 
-WORD mostCopiesOf(TextView name, TextView port) {
+WORD maxCopiesOf(TextView name, TextView port) {
     // Even simple printers can make this many copies.
     constexpr WORD maxInJob = 99;
     const std::optional<PrintDevice> printer = findPrintDevice(name, port);

@@ -25,7 +25,7 @@ std::optional<PrintDevice> findPrintDevice(TextView name, TextView port = {});
 
 // Returns how many copies one job can request from the printer: 1 for files, and for a printer that isn't
 // installed.
-WORD mostCopiesOf(TextView name, TextView port);
+WORD maxCopiesOf(TextView name, TextView port);
 
 enum class PrinterUse { measure, print };
 // Returns null if the printer isn't installed. A job that is started with an output file writes that file,

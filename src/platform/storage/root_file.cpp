@@ -8,8 +8,8 @@ namespace {
 
 constexpr DWORD defaultSectorSize = 512;
 constexpr DWORD largeSectorSize = 4096;
-// The largest file with sectors of the usual size. Larger files need large sectors.
-constexpr std::uint64_t maxUsualFileSize = 0x7FFF0000;
+// The largest file with sectors of the default size. Larger files need large sectors.
+constexpr std::uint64_t maxFileSizeWithDefaultSectors = 0x7FFF0000;
 
 // Returns how many bytes a commit has to add to the workspace.
 std::uint64_t missingSize(const Element& element, const Workspace& workspace) {
@@ -59,7 +59,7 @@ HRESULT RootFile::commit(const Element& root, DWORD flags) {
     if (const HRESULT result = workspace(&present); failed(result)) return result;
     const std::uint64_t size =
         std::uint64_t{present->endSector()} * present->sectorSize() + missingSize(root, *present);
-    if (present->sectorSize() == defaultSectorSize && size > maxUsualFileSize) {
+    if (present->sectorSize() == defaultSectorSize && size > maxFileSizeWithDefaultSectors) {
         // Continues in a new workspace with large sectors. `CompoundWriter` copies the streams of the old
         // workspace.
         if (const HRESULT result = makeWorkspace(largeSectorSize); failed(result)) return result;

@@ -171,13 +171,13 @@ std::vector<std::optional<std::size_t>> valuesNamedIn(std::span<const ListItem> 
     // Rejects the headings if they are probably titles: a single text above several values, or large texts
     // for at most half of the values.
     const ListItem* const text = most.second.begin()->first;
-    const int mostBelowOne = text->place == Place::pageHeader ? 2 : 1;
+    const int maxValuesBelow = text->place == Place::pageHeader ? 2 : 1;
     // Counts an amount and its unit as one value if they are below a right-aligned text.
     const auto counts = [&](const ListItem* value) {
         const bool isUnit = text->endsAtRight && !value->endsAtRight && sharedWidth(*text, *value) > 0;
         return isValue(value) && !isUnit;
     };
-    const bool isAlone = most.first == 1 && std::ranges::count_if(values, counts) > mostBelowOne;
+    const bool isAlone = most.first == 1 && std::ranges::count_if(values, counts) > maxValuesBelow;
     if (isAlone || (most.first * 2 <= record[0].size() && isTitleAbove({text}, *record[0][0]))) return named;
     for (const auto& [word, value] : most.second) named[word - items.data()] = value - items.data();
     return named;

@@ -16,7 +16,7 @@ namespace {
 
 std::atomic<DWORD> nextSerialNumber = 0;
 
-std::atomic<ParameterPrompter*> usualPrompter{nullptr};
+std::atomic<ParameterPrompter*> currentPrompter{nullptr};
 
 class MissingValueError : public CZErrorInfo {
 public:
@@ -154,8 +154,8 @@ ErrorNumber DSReportParameters::begin() const {
     return errors::none;
 }
 
-void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept {
-    usualPrompter = prompter;
+void setParameterPrompter(ParameterPrompter* prompter) noexcept {
+    currentPrompter = prompter;
 }
 
 bool isPromptedFor(const DSPromptingVarValue& value) {
@@ -186,7 +186,7 @@ ErrorNumber DSReportParameters::promptFor(DSDataSourceParameters::PromptList& mi
     if (document()->isSubreport() && unlinked != missing.end()) return refuseUnanswered(**unlinked);
     if (!anyPrompted || missing.empty()) return errors::none;
 
-    ParameterPrompter* const prompter = usualPrompter;
+    ParameterPrompter* const prompter = currentPrompter;
     const auto unanswered = std::ranges::find_if_not(missing, &DSPromptingVarValue::isGiven);
     const bool lacksValue = unanswered != missing.end();
     if (!lacksValue && !(prompter && prompter->canAsk())) return errors::none;

@@ -41,7 +41,7 @@ protected:
 };
 
 // Sets the prompter for all documents. It must exist until another one is set.
-void setUsualParameterPrompter(ParameterPrompter* prompter) noexcept;
+void setParameterPrompter(ParameterPrompter* prompter) noexcept;
 // Whether users are asked for the value. They aren't if `ParameterOptions::madeForLink` is 1, as for
 // parameters that were made for a subreport link.
 bool isPromptedFor(const DSPromptingVarValue& value);

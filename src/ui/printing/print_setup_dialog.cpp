@@ -172,10 +172,10 @@ private:
     WordParam presentPaper() const {
         if (has(pageField::paperLength | pageField::paperWidth)) return asInReport;
         if (has(pageField::paperSize)) return codeOf(settings_.dmPaperSize);
-        const SIZE usual = chosenTraits().paper;
-        const auto isUsual = [&](WordParam code) { return isPaperOfSize(code, usual); };
-        const auto* found = std::ranges::find_if(printerPapers, isUsual);
-        return found != std::end(printerPapers) ? *found : usual.cx > 0 ? asInReport : letter;
+        const SIZE ofPrinter = chosenTraits().paper;
+        const auto isOfPrinter = [&](WordParam code) { return isPaperOfSize(code, ofPrinter); };
+        const auto* found = std::ranges::find_if(printerPapers, isOfPrinter);
+        return found != std::end(printerPapers) ? *found : ofPrinter.cx > 0 ? asInReport : letter;
     }
 
     void showOrientation() {

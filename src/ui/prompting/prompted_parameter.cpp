@@ -132,8 +132,8 @@ bool PromptedParameter::isAnswered() const {
                                [](const DSPromptingVarValue* member) { return hasAnswer(*member); });
 }
 
-ValueCopy PromptedParameter::usualValue(bool hasPickers,
-                                        std::optional<PromptValueRules::Refusal>& refusal) const {
+ValueCopy PromptedParameter::fallbackValue(bool hasPickers,
+                                           std::optional<PromptValueRules::Refusal>& refusal) const {
     const ValueType type = field().valueType();
     const PromptValueRules rules(type, options());
     constexpr WORD yes = 1;

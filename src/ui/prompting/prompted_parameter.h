@@ -46,7 +46,7 @@ public:
     bool hasDefault() const { return !isGroup() && !field().defaultValues().empty(); }
     // Returns the value that OK uses if the user hasn't answered: the first default value, or what the slot
     // suggests. None if there isn't one, or if it isn't allowed: then `refusal` says why.
-    ValueCopy usualValue(bool hasPickers, std::optional<PromptValueRules::Refusal>& refusal) const;
+    ValueCopy fallbackValue(bool hasPickers, std::optional<PromptValueRules::Refusal>& refusal) const;
 
 private:
     explicit PromptedParameter(DSPromptingVarValue& first) : members_{&first} {}

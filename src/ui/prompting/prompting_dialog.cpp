@@ -74,23 +74,24 @@ void PromptingDialog::onOK() {
     if (!commit()) return;
     // Values for the parameters that the user hasn't answered. They are stored only when the dialog ends,
     // because the user may still enter others.
-    std::vector<std::pair<DSPromptingVarValue*, ValueCopy>> usualValues;
+    std::vector<std::pair<DSPromptingVarValue*, ValueCopy>> fallbackValues;
     for (std::size_t index = 0; index < parameters_.size(); ++index) {
         const PromptedParameter& parameter = parameters_[index];
         if (parameter.isAnswered()) continue;
         // Without a default value, takes the slot's suggestion only if the user has seen it.
-        const bool mayTakeUsual = wasShown_[index] || parameter.hasDefault();
+        const bool mayUseFallback = wasShown_[index] || parameter.hasDefault();
         std::optional<PromptValueRules::Refusal> refusal;
-        if (const ValueCopy value = mayTakeUsual ? parameter.usualValue(hasPickers_, refusal) : ValueCopy()) {
-            usualValues.emplace_back(&parameter.answer(), value);
+        if (const ValueCopy value =
+                mayUseFallback ? parameter.fallbackValue(hasPickers_, refusal) : ValueCopy()) {
+            fallbackValues.emplace_back(&parameter.answer(), value);
             continue;
         }
         showParameter(index);
         focusFirstSlot();
-        if (mayTakeUsual) explain(refusal);
+        if (mayUseFallback) explain(refusal);
         return;
     }
-    for (const auto& [answer, value] : usualValues) answer->setSingleValue(value.get());
+    for (const auto& [answer, value] : fallbackValues) answer->setSingleValue(value.get());
     CZDialog::onOK();
 }
 
