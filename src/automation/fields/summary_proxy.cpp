@@ -60,8 +60,8 @@ public:
     bool isPart(const Argument& field) const {
         return part_ && getModelObjectFromUnknown(field.find<IUnknown*>().value_or(nullptr)) == part_.get();
     }
-    // Returns what counts as 100% for a percentage: the summary of an outer group. In a cross-tab or chart,
-    // returns the field of that group instead, or null for the grand total.
+    // Returns what counts as 100% for a percentage: the summary of an outer group or of the whole report. In
+    // a cross-tab or chart, returns the field of that group instead, or null for the grand total.
     RDFieldDefinition* whole() {
         const WORD level = summary().percentageOfLevel();
         if (summary().areaPair()) return &helper(whole_, reportOf(summary()).getAreaPairForLevel(level));

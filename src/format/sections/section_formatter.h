@@ -24,9 +24,9 @@
 // 4. The next page continues 700 twips below the top of the section (`ResumePoint::carriedHeight`), so all
 //    designed places move up by 700. Notes continues with its third line.
 //
-// Sections and objects with the option to keep them together, which is the default except for cross-tabs,
-// aren't divided, but move to the next page. In the example, this option is off for the section and for
-// Notes.
+// Sections and objects with the option to keep them together, which is the default except for cross-tabs and
+// OLAP grids, aren't divided, but move to the next page. In the example, this option is off for the section
+// and for Notes.
 //
 // What must always hold:
 // - What begins at the top of a page is divided even if it should be kept together. No later page has more

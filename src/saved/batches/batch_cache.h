@@ -92,8 +92,8 @@ private:
     }
     ErrorNumber fillWindow(const SpilledRecords& records, RecordAddress address);
     // Allocates a window for each batch. The more batches there are, the smaller the windows. If even windows
-    // of one record would take too much memory, several batches share one. Keeps the present windows if they
-    // are large enough.
+    // of one record would take too much memory, several batches share one. Keeps the present windows if there
+    // are enough of them and they are large enough.
     void allocateWindow(DWORD recordSize);
 
     BatchCache& cache_;
