@@ -76,45 +76,74 @@ void pagesNameTheirFirstRecord(Trial& trial) {
     if (!areNamed) throw std::runtime_error("no page header shows a record");
 }
 
-// A formula in an empty section counts the sections above it. The page footer must show the count of all
-// sections on the pages so far, even if the last empty section had no room on its page.
+// A page footer adds up what stands above it. The lines, which are details, or headers or footers of the
+// innermost groups, show how many records they stand for. A formula in an empty section counts the lines,
+// even if the last empty section had no room on its page.
 void pageFootersCountAllSectionsAbove(Trial& trial) {
     Design design = withLowPages(trial);
     // Removes page breaks, which could separate a section from the empty one that counts it.
     design.details.newPageAfter = false;
     for (Group& group : design.groups) group.footer.newPageAfter = false;
     const Report report = Building(design, trial.tables()).whole();
-    const std::string band =
-        design.groups.empty() || trial.below(2) == 0 ? "D" : "GF" + std::to_string(design.groups.size());
-    const auto show = [&](const Section& section, const char* name, const char* text) {
+    const auto innermost = static_cast<short>(design.groups.size());
+    const int choice = innermost == 0 ? 0 : trial.below(3);
+    const std::string bands[] = {"D", "GF" + std::to_string(innermost), "GH" + std::to_string(innermost)};
+    const std::string& band = bands[choice];
+    const bool isHeader = choice == 2;
+    const auto show = [&](const Section& section, const char* name, const std::string& text) {
         section.AddFieldObject(report.FormulaFields().Add(name, text), behindCrossTabs, 0);
     };
-    show(report.Sections().Item(band), "Shown", "'shown'");
-    const Section counting = report.Areas().Item(band).Sections().Add();
-    show(counting, "Count", "WhilePrintingRecords; NumberVar above := above + 1; ''");
-    show(report.Sections().Item("PF"), "Passed",
-         "WhilePrintingRecords; NumberVar above; 'above=' + ToText(above, 0, '')");
-    counting.Height(100 + trial.below(1500));
-    // Without details, the footers of the innermost groups are the lines.
-    const auto total = report.RunningTotalFields().Add("Total").SetSummarizedField("{Orders.Id}");
-    total.SummaryType(qvSTCount);
+    const auto number = [](const std::string& field) {
+        return "(If IsNull(" + field + ") Then '0' Else ToText(" + field + ", 0, ''))";
+    };
+    if (innermost > 0)
+        show(report.Sections().Item("GH1"), "Begun", "If not InRepeatedGroupHeader Then 'line=anew'");
+    std::string records = "1";
     if (band != "D") {
         report.Areas().Item("D").Suppress(true);
-        total.EvaluateGroupNumber(static_cast<short>(design.groups.size()));
+        if (isHeader) report.Areas().Item(bands[1]).Suppress(true);
+        records = report.SummaryFields().Add(innermost, "{Orders.Id}", qvSTCount).Name();
     }
-    show(report.Sections().Item("PF"), "Totalled",
-         "'total=' + (If IsNull({#Total}) Then '0' Else ToText({#Total}, 0, ''))");
+    show(report.Sections().Item(band), "Line",
+         "If not InRepeatedGroupHeader Then 'line=' + ToText(" + records + ", 0, '')");
+    const Section last = report.Areas().Item(band).Sections().Add();
+    last.Height(100 + trial.below(1500));
+    // An empty header may begin a page, so it would count a line of the page before. A rule below the line
+    // may also come on the next page.
+    if (isHeader) {
+        last.AddLineObject(0, 50, 3000, 50);
+    } else {
+        show(last, "Count", "WhilePrintingRecords; NumberVar above := above + 1; ''");
+    }
+    const Section footer = report.Sections().Item("PF");
+    show(footer, "Passed", "WhilePrintingRecords; NumberVar above; 'above=' + ToText(above, 0, '')");
+    for (const std::string name : {"Total", "Own"}) {
+        const auto total = report.RunningTotalFields().Add(name).SetSummarizedField("{Orders.Id}");
+        total.SummaryType(qvSTCount);
+        if (name == "Own" && innermost > 0) total.ResetGroupNumber(1);
+        show(footer, ("Shown" + name).c_str(), "'" + name + "=' + " + number("{#" + name + "}"));
+    }
     Reader pages(trial.exported(report, qvEFTHTML40));
-    int count = 0;
+    int lines = 0, total = 0, own = 0;
     while (pages.skipTo(" id=\"page")) {
-        const std::string number = pages.until("\"");
-        while (pages.skipTo(">shown<", "above=")) ++count;
-        for (const char* const passed : {"above=", "total="}) {
-            if (!pages.skipTo(passed, " id=\"page")) break;
-            if (const std::string above = pages.until("<"); above != std::to_string(count))
-                throw std::runtime_error("a page footer shows a wrong count of the sections above it\npage " +
-                                         number + " shows " + passed + above + " instead of " +
-                                         std::to_string(count));
+        const std::string page = pages.until("\"");
+        while (pages.skipTo(">line=", "above=")) {
+            const std::string line = pages.until("<");
+            if (line == "anew") {
+                own = 0;
+                continue;
+            }
+            ++lines;
+            total += std::stoi(line);
+            own += std::stoi(line);
+        }
+        for (const auto& [name, expected] :
+             {std::pair("above=", isHeader ? 0 : lines), {"Total=", total}, {"Own=", own}}) {
+            if (!pages.skipTo(name, " id=\"page")) break;
+            if (const std::string shown = pages.until("<"); shown != std::to_string(expected))
+                throw std::runtime_error("a page footer doesn't add up what stands above it\npage " + page +
+                                         " shows " + name + shown + " instead of " +
+                                         std::to_string(expected));
         }
     }
 }

@@ -85,15 +85,15 @@ ErrorNumber PageBuilder::evaluateSection(AreaRun& run, const PFSectionWorkEntry&
     return section.getOptions().evaluateConditions(&cursor, {}, options);
 }
 
+bool PageBuilder::isDrilledInto(WORD level) const {
+    return drillDownLevel_ > 0 && (level == drillDownLevel_ || level == drillDownLevel_ + 1);
+}
+
 bool PageBuilder::isShown(const AreaRun& run, const RDSectionOptionsInstance& options) const {
     if (!run.options->visible || !options.visible) return false;
     const WORD level = run.entry.level;
     if (level < drillDownLevel_ && !report_.showAllHeadersOnDrillDown()) return false;
-    // An area that is hidden until readers drill down is shown in the view of its own group, and in that of
-    // the group around it.
-    const bool isDrilledInto =
-        drillDownLevel_ > 0 && (level == drillDownLevel_ || level == drillDownLevel_ + 1);
-    if (!run.options->showArea && !isDrilledInto) return false;
+    if (!run.options->showArea && !isDrilledInto(level)) return false;
     const SkipLevel limit = cursor_.getSkipLevel();
     return !limit || (level < *limit && level <= lists_->groupCount());
 }

@@ -15,12 +15,6 @@ namespace varnock {
 
 namespace {
 
-bool hasObjects(const PFAreaWorkEntry& area) {
-    return !area.area->isHiddenOrSuppressed() && std::ranges::any_of(area.sections, [](const auto& entry) {
-        return entry.section->getOptions().mayBeVisible() && !entry.objects.empty();
-    });
-}
-
 bool isGroupHeader(const RDSection& section) {
     return section.code().isHeader && section.code().kind == AreaPairKind::group;
 }
@@ -30,16 +24,6 @@ bool isEmptyHeader(const RDSection& section) {
     return isGroupHeader(section) && std::ranges::all_of(section.objects(), [](const auto& object) {
                return object->isDrawingObject();
            });
-}
-
-// Whether a group on this level may show anything but lines and boxes from `section` on, which comes after
-// its header.
-bool hasContentsFrom(const RDSection& section, const PFReportWorkLists& lists, LONG level) {
-    auto inner = static_cast<WORD>(level);
-    bool found = hasObjects(lists.footer(inner)) || (section.code().isHeader && hasObjects(lists.details()));
-    while (!found && ++inner <= lists.groupCount())
-        found = hasObjects(lists.header(inner)) || hasObjects(lists.footer(inner));
-    return found;
 }
 
 }  // namespace
@@ -102,8 +86,8 @@ ErrorNumber PageBuilder::layoutPageHeader() {
     return errors::none;
 }
 
-PFFormattedPageContent* PageBuilder::findLastSection() const {
-    PFFormattedPageContent* last = nullptr;
+const PFFormattedPageContent* PageBuilder::findLastSection() const {
+    const PFFormattedPageContent* last = nullptr;
     for (const auto& section : std::views::reverse(page_->sections())) {
         if (section->isPageArea()) break;
         if (!isEmptyHeader(section->section())) return section.get();
@@ -112,24 +96,72 @@ PFFormattedPageContent* PageBuilder::findLastSection() const {
     return last;
 }
 
-ResumePoint::Record PageBuilder::findRecordOfFooter() const {
+void PageBuilder::noteGroupEnd(const RDArea& header) {
+    if (!cursor_.runningTotals()) return;
+    for (const auto& section : std::views::reverse(page_->sections())) {
+        if (section->section().area() == &header) {
+            // This is the header of an earlier group, because the one that has ended shows nothing.
+            if (section->totalsAtGroupEnd) return;
+            section->totalsAtGroupEnd = cursor_.runningTotals();
+        }
+        if (!isEmptyHeader(section->section())) return;
+    }
+}
+
+bool PageBuilder::mayShowObjects(const PFAreaWorkEntry& area) const {
+    const bool isOpened = isDrilledInto(area.level) && area.area->isHiddenWithDrillDown();
+    return (isOpened || !area.area->isHiddenOrSuppressed()) &&
+           std::ranges::any_of(area.sections, [](const auto& entry) {
+               return entry.section->getOptions().mayBeVisible() && !entry.objects.empty();
+           });
+}
+
+bool PageBuilder::hasContentsOnNextPage(WORD level) const {
+    const PFAreaWorkEntry& footer = lists_->footer(level);
+    if (mayShowObjects(footer)) return true;
+    if (break_->point.section->area() == footer.area) return false;
+    bool found = mayShowObjects(lists_->details());
+    while (!found && ++level <= lists_->groupCount())
+        found = mayShowObjects(lists_->header(level)) || mayShowObjects(lists_->footer(level));
+    return found;
+}
+
+ErrorNumber PageBuilder::findTotalsAtGroupEnd(WORD level, std::shared_ptr<const DSGroupSummaries>& totals) {
+    const ResumePoint& next = break_->point;
+    RecordCursor ahead(setup_.source);
+    ErrorNumber error = moveTo(ahead, next.position, next.runningTotals);
+    while (!error && ahead.hasNextRecord() && !(ahead.endsGroups() && ahead.endLevel() <= level))
+        error = ahead.next(setup_.statusSink, skip_);
+    totals = ahead.runningTotals();
+    // Undoes what the conditions of running totals did to the variables.
+    variables_.reset();
+    return error ? error : restoreVariables(next.variables);
+}
+
+ErrorNumber PageBuilder::findRecordOfFooter(ResumePoint::Record& record) {
+    record = {cursor_.getPosition(), cursor_.runningTotals()};
     const PFFormattedPageContent* const last = findLastSection();
-    if (!last) return {cursor_.getPosition(), cursor_.runningTotals()};
-    const ReadPosition& position = last->readPosition();
+    if (!last) return errors::none;
     const auto& totals = last->runningTotals();
-    if (!totals || !isGroupHeader(last->section())) return {position, totals};
-    if (last->totalsAtGroupEnd) return {position, last->totalsAtGroupEnd};
-    if (break_ && !hasContentsFrom(*break_->point.section, *lists_, last->section().getLevel()))
-        return {position, break_->point.runningTotals};
-    return {position, totals->atGroupStart() ? totals->atGroupStart() : totals};
+    record = {last->readPosition(), totals};
+    if (!totals || !isGroupHeader(last->section())) return errors::none;
+
+    const auto level = static_cast<WORD>(last->section().getLevel());
+    std::shared_ptr<const DSGroupSummaries> atEnd = last->totalsAtGroupEnd;
+    if (!atEnd && break_ && !hasContentsOnNextPage(level)) {
+        if (ErrorNumber error = findTotalsAtGroupEnd(level, atEnd)) return error;
+    }
+    record.runningTotals = atEnd ? totals->withTotalsOf(*atEnd) : totals->atGroupStart();
+    return errors::none;
 }
 
 ErrorNumber PageBuilder::layoutPageFooter() {
     if (!showsPageAreas()) return errors::none;
-    const auto [position, runningTotals] = findRecordOfFooter();
+    ResumePoint::Record record;
+    ErrorNumber error = findRecordOfFooter(record);
+    const auto& [position, runningTotals] = record;
     std::optional<RecordCursor> earlier;
-    ErrorNumber error;
-    if (position != cursor_.getPosition() || runningTotals != cursor_.runningTotals()) {
+    if (!error && (position != cursor_.getPosition() || runningTotals != cursor_.runningTotals())) {
         earlier.emplace(setup_.source);
         earlier->pageFlags = cursor_.pageFlags;
         error = moveTo(*earlier, position, runningTotals);

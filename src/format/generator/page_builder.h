@@ -197,6 +197,9 @@ private:
     // well.
     ErrorNumber evaluateSection(AreaRun& run, const PFSectionWorkEntry& entry, RecordCursor& cursor,
                                 const ResumePoint* continuation, Options& options);
+    // Whether the view shows areas on this level that are hidden until readers drill down: those of its own
+    // group, and of the groups directly inside.
+    bool isDrilledInto(WORD level) const;
     bool isShown(const AreaRun& run, const RDSectionOptionsInstance& options) const;
     LONG indentOf(const AreaRun& run) const;
 
@@ -205,13 +208,23 @@ private:
     LONG pageFooterHeight() const;
     ErrorNumber insertPageHeader(Mark& mark, bool& isUndone);
     ErrorNumber layoutPageHeader();
-    // Returns the last section above the page footer so far, or null. Passes over group headers without
-    // objects, which only separate groups, unless the page has nothing else.
-    PFFormattedPageContent* findLastSection() const;
-    // Returns the record and the running totals that the page footer shows: those of the last section. If
-    // this is a group header, the totals include all records of its group if the group shows nothing else,
-    // and none if the rest is on the next page.
-    ResumePoint::Record findRecordOfFooter() const;
+    // Returns the last section above the page footer, or null. Passes over group headers without objects,
+    // which only separate groups, unless the page has nothing else.
+    const PFFormattedPageContent* findLastSection() const;
+    // Called at the end of a group. If nothing follows its header on the page, stores the running totals
+    // there, because the header then stands for all records of the group.
+    void noteGroupEnd(const RDArea& header);
+    // Whether the area may show anything but lines and boxes.
+    bool mayShowObjects(const PFAreaWorkEntry& area) const;
+    // Whether the next page may show more of the group on this level than lines, boxes and the rest of its
+    // header.
+    bool hasContentsOnNextPage(WORD level) const;
+    // Reads on to the end of the group on this level, in which the page ends.
+    ErrorNumber findTotalsAtGroupEnd(WORD level, std::shared_ptr<const DSGroupSummaries>& totals);
+    // Finds the record and the running totals that the page footer shows: those of the last section. If this
+    // is a group header, the totals include all records of its group if the group shows nothing else, and
+    // none if the rest is on the next page.
+    ErrorNumber findRecordOfFooter(ResumePoint::Record& record);
     ErrorNumber layoutPageFooter();
     // Clears `fits` if the page has no room for the whole area.
     ErrorNumber layoutPageArea(const PFAreaWorkEntry& area, RecordCursor& cursor, bool& fits);

@@ -98,10 +98,7 @@ ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
         const PFAreaWorkEntry& area = lists_->footer(static_cast<WORD>(level));
         AreaRun run{area, std::exchange(resume, nullptr)};
         if (ErrorNumber error = layoutArea(run, area.sections.size()); error || hasEnded()) return error;
-        // For the page footer, a header with nothing below it stands for all records of its group.
-        PFFormattedPageContent* const last = findLastSection();
-        if (last && last->section().area() == lists_->header(static_cast<WORD>(level)).area)
-            last->totalsAtGroupEnd = cursor_.runningTotals();
+        noteGroupEnd(*lists_->header(static_cast<WORD>(level)).area);
         if (keptGroup_ && keptGroup_->level >= level) keptGroup_.reset();
         if (pendingPage_ && pendingPage_->start && !takesSectionsAlong() && level > 0) {
             WORD& openLevel = pendingPage_->start->point.openLevel;

@@ -72,8 +72,23 @@ ErrorNumber addRecordToTotal(const RDRunningTotalFieldDefinition& total, RecordC
 
 }  // namespace
 
-DSGroupSummaries::DSGroupSummaries(const DSSummaryInfoList& list) : results_(list.size()) {
-    summaries_.build(list);
+DSGroupSummaries::DSGroupSummaries(const DSSummaryInfoList& list)
+    : summaries_(std::make_shared<DSGroupSummaryPair>()) {
+    summaries_->build(list);
+}
+
+std::shared_ptr<const DSGroupSummaries> DSGroupSummaries::atGroupStart() const {
+    auto start = std::make_shared<DSGroupSummaries>(*this);
+    if (!before_) return start;
+    start->summaries_ = std::make_shared<DSGroupSummaryPair>(*before_);
+    for (const WORD index : resets_) start->summaries_->resetSummary(index);
+    return start;
+}
+
+std::shared_ptr<const DSGroupSummaries> DSGroupSummaries::withTotalsOf(const DSGroupSummaries& later) const {
+    auto totals = std::make_shared<DSGroupSummaries>(*this);
+    totals->summaries_ = later.summaries_;
+    return totals;
 }
 
 ErrorNumber DSGroupSummaries::runWatchedFormulas(RecordCursor& cursor, std::vector<WatchedValue>& values) {
@@ -110,17 +125,18 @@ void DSGroupSummaries::restoreWatchedValues(DSRecordValueCache& record) const {
 ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
     const bool isFirst = !std::exchange(hasRecords_, true);
     if (ErrorNumber error = runWatchedFormulas(cursor, watchedValues_)) return error;
-    atGroupStart_.reset();
-    if (cursor.startsGroups()) atGroupStart_ = std::make_shared<DSGroupSummaries>(*this);
-    for (WORD index = 0; index < summaries_.values.size(); ++index) {
-        const auto* total =
-            static_cast<const RDRunningTotalFieldDefinition*>(summaries_.values.getSummaryField(index));
+    before_ = cursor.startsGroups() ? summaries_ : nullptr;
+    resets_.clear();
+    if (summaries_.use_count() > 1) summaries_ = std::make_shared<DSGroupSummaryPair>(*summaries_);
+    DSSummaryValues& values = summaries_->values;
+    for (WORD index = 0; index < values.size(); ++index) {
+        const auto* total = static_cast<const RDRunningTotalFieldDefinition*>(values.getSummaryField(index));
         if (!total) continue;
         bool resets = false;
         if (ErrorNumber error = testTotalCondition(total->resetCondition(), cursor, resets)) return error;
         if (resets) {
-            summaries_.resetSummary(index);
-            if (atGroupStart_) atGroupStart_->summaries_.resetSummary(index);
+            summaries_->resetSummary(index);
+            if (before_) resets_.push_back(index);
         }
         bool counts = true;
         if (ErrorNumber error = testTotalCondition(total->evaluateCondition(), cursor, counts)) return error;
@@ -128,7 +144,7 @@ ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
             if (ErrorNumber error = accumulateToReset(*total, cursor, counts)) return error;
         }
         if (!counts) continue;
-        if (ErrorNumber error = addRecordToTotal(*total, cursor, summaries_.values, index)) return error;
+        if (ErrorNumber error = addRecordToTotal(*total, cursor, values, index)) return error;
     }
     return errors::none;
 }
@@ -136,7 +152,7 @@ ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
 // Computes the whole for a percentage, from the current record to the last one before the next reset.
 ErrorNumber DSGroupSummaries::accumulateToReset(const RDRunningTotalFieldDefinition& total,
                                                 RecordCursor& cursor, bool counts) {
-    const std::optional<WORD> index = summaries_.baseValues.findSummaryIndex(total);
+    const std::optional<WORD> index = summaries_->baseValues.findSummaryIndex(total);
     if (!index) return errors::none;
     // Saves the variables, because conditions that are tested ahead must not change them for the records that
     // are printed.
@@ -152,7 +168,7 @@ ErrorNumber DSGroupSummaries::accumulateToReset(const RDRunningTotalFieldDefinit
     ErrorNumber error = ahead.seek(position);
     if (const auto values = cursor.takeRecordSnapshot()) ahead.restoreRecordSnapshot(*values);
     for (bool resets = false; !error && !ahead.isAtEnd() && !resets;) {
-        if (counts) error = addRecordToTotal(total, ahead, summaries_.baseValues, *index);
+        if (counts) error = addRecordToTotal(total, ahead, summaries_->baseValues, *index);
         if (!error) error = ahead.next();
         if (error || ahead.isAtEnd()) break;
         error = runWatchedFormulas(ahead, passedValues);
@@ -165,9 +181,10 @@ ErrorNumber DSGroupSummaries::accumulateToReset(const RDRunningTotalFieldDefinit
 
 ErrorNumber DSGroupSummaries::getValue(const RDFieldDefinition& field, const void*& value) const {
     value = nullptr;
-    const std::optional<WORD> index = summaries_.values.findSummaryIndex(field);
+    const std::optional<WORD> index = summaries_->values.findSummaryIndex(field);
     if (!index) return errors::none;
-    return summaries_.getResult(*index, results_[*index], value);
+    results_.resize(summaries_->values.size());
+    return summaries_->getResult(*index, results_[*index], value);
 }
 
 }  // namespace varnock

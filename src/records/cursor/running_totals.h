@@ -20,9 +20,11 @@ public:
     // Adds the cursor's current record. The conditions of each total decide whether it is reset first, and
     // whether the record is included. For percentages, reads ahead to the end of their period.
     ErrorNumber addRecord(RecordCursor& cursor);
-    // Returns the totals as they were after the resets of the last record, but without its values. Null
-    // unless a group begins with this record.
-    const std::shared_ptr<DSGroupSummaries>& atGroupStart() const noexcept { return atGroupStart_; }
+    // Returns the totals after the resets of the last record, but without its values, if a group begins with
+    // this record. Otherwise returns a copy.
+    std::shared_ptr<const DSGroupSummaries> atGroupStart() const;
+    // Returns the totals of a later record, but with the watched values of this one.
+    std::shared_ptr<const DSGroupSummaries> withTotalsOf(const DSGroupSummaries& later) const;
     // Returns the field's total, which is valid until the next record is added; null if there is none for
     // this field.
     ErrorNumber getValue(const RDFieldDefinition& field, const void*& value) const;
@@ -42,13 +44,18 @@ private:
     ErrorNumber accumulateToReset(const RDRunningTotalFieldDefinition& total, RecordCursor& cursor,
                                   bool counts);
 
-    DSGroupSummaryPair summaries_;
-    std::shared_ptr<DSGroupSummaries> atGroupStart_;
+    // Copies share the totals until one of them adds a record.
+    std::shared_ptr<DSGroupSummaryPair> summaries_;
+    // The totals without the last record, and which of them this record has reset. Null and empty unless a
+    // group begins with it.
+    std::shared_ptr<const DSGroupSummaryPair> before_;
+    std::vector<WORD> resets_;
     bool hasRecords_ = false;
     // The results of `FirstPassAnalysisObject::watchedFormulas` for the last record. They are stored because
     // formulas that assign variables can't be evaluated again on the next page.
     std::vector<WatchedValue> watchedValues_;
-    // One result for each total, so that a formula can use the values of several.
+    // One result for each total, so that a formula can use the values of several. Empty until one is needed,
+    // which saves time when the totals are copied.
     mutable std::vector<DSSummaryValues::Scratch> results_;
 };
 

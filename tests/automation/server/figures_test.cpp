@@ -417,7 +417,7 @@ TEST_F(Figures, APageFooterAddsUpWhatStandsAboveIt) {
     runSqlite(database,
               "CREATE TABLE Bookings(Name TEXT, Amount INTEGER); "
               "INSERT INTO Bookings VALUES ('Adams', 5), ('Adams', 1), ('Baker', 2), ('Baker', 3)");
-    const auto pages = [&](bool showsDetails) {
+    const auto pages = [&](bool showsDetails, const char* hidden = "") {
         report = newReport({"Bookings"});
         groupBy("Name");
         const auto total = [&](const char* name) {
@@ -428,6 +428,7 @@ TEST_F(Figures, APageFooterAddsUpWhatStandsAboveIt) {
         for (const char* other : {"RH", "PH", "GF1", "RF"}) sectionOf(report, other).Suppress(true);
         sectionOf(report, "GH1").NewPageAfter(true).AddTextObject("Letter", 0, 0);
         sectionOf(report, "D").Suppress(!showsDetails).AddTextObject("Booking", 0, 0);
+        sectionOf(report, "GH1").ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, hidden);
         areaOf(report, "GH1").NewPageBefore(true);
         show(report, "PF", {"{Bookings.Name}", "{#All}", "{#Own}"});
         return printedRows(report);
@@ -435,6 +436,23 @@ TEST_F(Figures, APageFooterAddsUpWhatStandsAboveIt) {
     EXPECT_THAT(pages(true), ElementsAre("Letter", "Adams", "Booking", "Booking", "Adams|6.00|6.00", "Letter",
                                          "Baker|6.00", "Booking", "Booking", "Baker|11.00|5.00"));
     EXPECT_THAT(pages(false), ElementsAre("Letter", "Adams|6.00|6.00", "Letter", "Baker|11.00|5.00"));
+    EXPECT_THAT(pages(false, "{Bookings.Name} = 'Baker'"), ElementsAre("Letter", "Adams|6.00|6.00"));
+}
+
+// The total includes the hidden records of the last group, but the formula has the value of the record in its
+// header.
+TEST_F(Figures, APageFooterShowsTheFormulaThatResetsATotalAsTheLastHeaderDoes) {
+    groupBy("Product");
+    addFormula(report, "Number", "WhilePrintingRecords; NumberVar n := n + 1");
+    report.RunningTotalFields()
+        .Add("Quantity")
+        .SetSummarizedField("{Orders.Quantity}")
+        .SetResetConditionField("{@Number}");
+    for (const char* other : {"PH", "D", "GF1", "RF"}) sectionOf(report, other).Suppress(true);
+    show(report, "RF", {"{#Quantity}"});
+    for (const char* shown : {"GH1", "PF"}) showPlainly(report, shown, {"{@Number}"});
+    const std::vector<std::string> rows = printedRows(report);
+    EXPECT_EQ(rows.back(), rows[rows.size() - 2]);
 }
 
 TEST_F(Figures, TheConditionOfARunningTotalCountsEachRecordOnce) {
