@@ -19,7 +19,7 @@ bool isGroupHeader(const RDSection& section) {
     return section.code().isHeader && section.code().kind == AreaPairKind::group;
 }
 
-// Whether the section is a group header that only separates groups, with a line at most.
+// Whether the section is a group header that only separates groups: it shows nothing but lines and boxes.
 bool isEmptyHeader(const RDSection& section) {
     return isGroupHeader(section) && std::ranges::all_of(section.objects(), [](const auto& object) {
                return object->isDrawingObject();

@@ -22,8 +22,9 @@
 // state.
 //
 // The page footer is laid out last. It shows the record of the last section, and running totals of what
-// stands above it. If a page ends with the header of a group, its totals have begun anew for this group, but
-// don't include the group's records, which are on the next page (`findRecordOfFooter`).
+// stands above it. If a page ends with the header of a group, totals that restart with each group have
+// already restarted, but don't include the group's records, which are on the next page
+// (`findRecordOfFooter`).
 //
 // If an option such as "new page after" requests a page, the builder waits for the next section that shows
 // something (`PendingPage`). Otherwise, hidden sections at the end of the report would make an empty page.
@@ -208,8 +209,8 @@ private:
     LONG pageFooterHeight() const;
     ErrorNumber insertPageHeader(Mark& mark, bool& isUndone);
     ErrorNumber layoutPageHeader();
-    // Returns the last section above the page footer, or null. Passes over group headers without objects,
-    // which only separate groups, unless the page has nothing else.
+    // Returns the last section above the page footer, or null. Passes over group headers that show nothing
+    // but lines and boxes, unless the page has nothing else.
     const PFFormattedPageContent* findLastSection() const;
     // Called at the end of a group. If nothing follows its header on the page, stores the running totals
     // there, because the header then stands for all records of the group.
@@ -222,8 +223,8 @@ private:
     // Reads on to the end of the group on this level, in which the page ends.
     ErrorNumber findTotalsAtGroupEnd(WORD level, std::shared_ptr<const DSGroupSummaries>& totals);
     // Finds the record and the running totals that the page footer shows: those of the last section. If this
-    // is a group header, the totals include all records of its group if the group shows nothing else, and
-    // none if the rest is on the next page.
+    // is a group header, the totals include all records of its group, because the group shows nothing else,
+    // or none of them, because the rest of the group is on the next page.
     ErrorNumber findRecordOfFooter(ResumePoint::Record& record);
     ErrorNumber layoutPageFooter();
     // Clears `fits` if the page has no room for the whole area.

@@ -191,7 +191,7 @@ public:
     ErrorNumber takeSummariesFromParent(const DSDataSourceBase& source,
                                         std::vector<ExternalSummaries>& totals);
     ErrorNumber collectDrillDownRanges(const DSDataSourceBase& source, std::vector<SelectionNode>& ranges);
-    // Returns the source of the whole report that contains the source's group.
+    // Returns the source of the whole report. `source` may be that of a group that a viewer has opened.
     const DSDataSource& outermostSource(const DSDataSource& source) const;
     // These four update the instances and grids of a source (object_data.cpp).
     void dropObjectData(const DSDataSourceBase& source, bool staleOnly);

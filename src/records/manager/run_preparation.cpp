@@ -169,7 +169,8 @@ void DataSourceManager::beginSearch() {
 void DataSourceManager::endSearch() {
     isSearching_ = false;
     restoreFormerRuns();
-    // Otherwise, a save would read all records again, to store the columns of the search.
+    // Returns to the analyses from before the search. With those of the search, a save would read all records
+    // again, to store the columns that the search has used.
     for (DSDataSource* source : readingSources()) {
         if (source->hasSavedRecords()) nodeOf(*source)->dataSet->setAnalysis(*source->run().analysis);
     }

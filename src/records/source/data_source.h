@@ -380,7 +380,8 @@ private:
     bool totallerTakesSortedInput_ = false;
     DWORD totalsVersion_ = 0;
     ValueAge age_;
-    // For a subreport: the source of the main report that it follows, and which read gave that one's records.
+    // For a subreport: the handle of the main report's source that it follows, and the number of the read
+    // that gave this source its records.
     DWORD mainHandle_ = 0;
     DWORD readingAround_ = 0;
     SideStream totallerStream_;

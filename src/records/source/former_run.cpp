@@ -96,7 +96,8 @@ void DSDataSource::restoreFormerRun() {
 }
 
 void DSDataSource::followRecordsAround(const DSDataSource& source) {
-    // A group may read its own records, but subreports that follow the whole report go on doing so.
+    // If the subreport follows the source of the whole report, it continues to do so when a viewer opens a
+    // group, although the group may have read records of its own.
     const DSDataSource& report = source.getDataSourceManager().outermostSource(source);
     const DSDataSource& main = mainHandle_ == report.handle() ? report : source;
     const DWORD reading = main.run().reading;
