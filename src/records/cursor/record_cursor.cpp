@@ -5,6 +5,7 @@
 
 #include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
+#include "platform/memory/reused_memory.h"
 #include "records/cursor/running_totals.h"
 #include "records/manager/data_source_manager.h"
 #include "records/source/data_source.h"
@@ -325,7 +326,10 @@ void RecordCursor::setRunningTotals(std::shared_ptr<const DSGroupSummaries> tota
 
 ErrorNumber RecordCursor::addToRunningTotals() {
     // Copies the totals if they are shared, so that the other owners keep them unchanged.
-    if (runningTotals_.use_count() > 1) runningTotals_ = std::make_shared<DSGroupSummaries>(*runningTotals_);
+    if (runningTotals_.use_count() > 1) {
+        using Allocator = ReusedAllocator<DSGroupSummaries, 200>;
+        runningTotals_ = std::allocate_shared<DSGroupSummaries>(Allocator(), *runningTotals_);
+    }
     const ErrorNumber error = const_cast<DSGroupSummaries&>(*runningTotals_).addRecord(*this);
     // Clears formula values that a condition may have used, because they were computed from the totals
     // without this record.

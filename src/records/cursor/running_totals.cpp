@@ -2,6 +2,7 @@
 
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/running_total_field.h"
+#include "platform/memory/reused_memory.h"
 #include "records/analysis/first_pass_analysis.h"
 #include "records/cursor/record_cursor.h"
 #include "records/source/data_source_base.h"
@@ -127,7 +128,10 @@ ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
     if (ErrorNumber error = runWatchedFormulas(cursor, watchedValues_)) return error;
     before_ = cursor.startsGroups() ? summaries_ : nullptr;
     resets_.clear();
-    if (summaries_.use_count() > 1) summaries_ = std::make_shared<DSGroupSummaryPair>(*summaries_);
+    if (summaries_.use_count() > 1) {
+        using Allocator = ReusedAllocator<DSGroupSummaryPair, 200>;
+        summaries_ = std::allocate_shared<DSGroupSummaryPair>(Allocator(), *summaries_);
+    }
     DSSummaryValues& values = summaries_->values;
     for (WORD index = 0; index < values.size(); ++index) {
         const auto* total = static_cast<const RDRunningTotalFieldDefinition*>(values.getSummaryField(index));
