@@ -171,6 +171,9 @@ public:
     bool isBelowOtherRecords() const noexcept {
         return run_.valid.savedRecords && run_.readingAround != readingAround_;
     }
+    // Whether the records of a subreport are older than those of the main report. Until somebody shows the
+    // subreport again, `isBelowOtherRecords` can't tell.
+    bool isOlderThanMainReport() const;
     // Drops the former run if a pass has replaced it.
     void dropFormerRun(bool evenForViewer = false) noexcept;
     // Switches to `analysis`: the next pass rereads the saved records without the columns that `analysis`

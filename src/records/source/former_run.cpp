@@ -108,6 +108,12 @@ void DSDataSource::followRecordsAround(const DSDataSource& source) {
     if (isBelowOtherRecords() && former_ && former_->readingAround == reading) restoreFormerRun();
 }
 
+bool DSDataSource::isOlderThanMainReport() const {
+    const std::vector<DSDataSourceBase*> sources = document().rootData().dataSourceManager().dataSources();
+    const auto main = std::ranges::find(sources, mainHandle_, &DSDataSourceBase::handle);
+    return main != sources.end() && run_.readingAround < (*main)->recordHolder().run().reading;
+}
+
 ErrorNumber DSDataSource::switchAnalysis(FirstPassAnalysisObject& analysis) {
     if (ErrorNumber error = moveSavedRecordsToPrevious()) return error;
     run_.analysis = &analysis;

@@ -899,6 +899,20 @@ TEST_F(Figures, AFileNeverMixesNewRecordsWithFormerOnesOfSubreports) {
     }
 }
 
+TEST_F(Figures, AFileLacksHiddenSubreportsThatAreOlderThanTheReport) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    printedRows(report);
+    // The new column makes the report read the customers again, but not the orders, which are hidden.
+    sectionOf(report, "D").Suppress(true);
+    show(report, "GH1", {"{Customers.Region}"});
+    const std::vector<std::string> before = printedRows(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    const Report saved = reopened(report);
+    EXPECT_EQ(printedRows(saved), before);
+    sectionOf(saved, "D").Suppress(false);
+    EXPECT_THAT(failureOf([&] { printedRows(saved); }).text, HasSubstr("not found"));
+}
+
 TEST_F(Figures, AViewOfAGroupChangesNoSubreportsOfTheWholeReport) {
     const std::string away = folder.path("away.db");
     for (const bool readsItsOwn : {true, false}) {
