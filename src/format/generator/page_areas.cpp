@@ -127,15 +127,22 @@ bool PageBuilder::hasContentsOnNextPage(WORD level) const {
 }
 
 ErrorNumber PageBuilder::findTotalsAtGroupEnd(WORD level, std::shared_ptr<const DSGroupSummaries>& totals) {
-    const ResumePoint& next = break_->point;
-    RecordCursor ahead(setup_.source);
-    ErrorNumber error = moveTo(ahead, next.position, next.runningTotals);
-    while (!error && ahead.hasNextRecord() && !(ahead.endsGroups() && ahead.endLevel() <= level))
-        error = ahead.next(setup_.statusSink, skip_);
-    totals = ahead.runningTotals();
-    // Undoes what the conditions of running totals did to the variables.
-    variables_.reset();
-    return error ? error : restoreVariables(next.variables);
+    ResumePoint& next = break_->point;
+    // A header may take several pages, but the group is read only once.
+    if (next.position.current == start_.position.current) next.totalsAtGroupEnd = start_.totalsAtGroupEnd;
+    if (!next.totalsAtGroupEnd) {
+        RecordCursor ahead(setup_.source);
+        ErrorNumber error = moveTo(ahead, next.position, next.runningTotals);
+        while (!error && ahead.hasNextRecord() && !(ahead.endsGroups() && ahead.endLevel() <= level))
+            error = ahead.next(setup_.statusSink, skip_);
+        next.totalsAtGroupEnd = ahead.runningTotals();
+        // Undoes what the conditions of running totals did to the variables.
+        variables_.reset();
+        if (!error) error = restoreVariables(next.variables);
+        if (error) return error;
+    }
+    totals = next.totalsAtGroupEnd;
+    return errors::none;
 }
 
 ErrorNumber PageBuilder::findRecordOfFooter(ResumePoint::Record& record) {

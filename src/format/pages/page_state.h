@@ -58,6 +58,9 @@ struct ResumePoint {
     CountedPtr<FLFormulaVariableSet> variables;
     std::shared_ptr<const DSRecordSnapshot> recordValues;
     std::shared_ptr<const DSGroupSummaries> runningTotals;
+    // The running totals at the end of the group whose header the page break has divided, if the group shows
+    // nothing else; otherwise null.
+    std::shared_ptr<const DSGroupSummaries> totalsAtGroupEnd;
 
     bool isContinuation() const noexcept { return carriedHeight > 0; }
     const PFFormattedReportObjectState* findObjectState(const RDReportObject& object) const noexcept;

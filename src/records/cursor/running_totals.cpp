@@ -73,16 +73,13 @@ ErrorNumber addRecordToTotal(const RDRunningTotalFieldDefinition& total, RecordC
 
 }  // namespace
 
-DSGroupSummaries::DSGroupSummaries(const DSSummaryInfoList& list)
-    : summaries_(std::make_shared<DSGroupSummaryPair>()) {
-    summaries_->build(list);
+DSGroupSummaries::DSGroupSummaries(const DSSummaryInfoList& list) : results_(list.size()) {
+    summaries_.build(list);
 }
 
 std::shared_ptr<const DSGroupSummaries> DSGroupSummaries::atGroupStart() const {
     auto start = std::make_shared<DSGroupSummaries>(*this);
-    if (!before_) return start;
-    start->summaries_ = std::make_shared<DSGroupSummaryPair>(*before_);
-    for (const WORD index : resets_) start->summaries_->resetSummary(index);
+    if (groupStart_) start->summaries_ = *groupStart_;
     return start;
 }
 
@@ -126,21 +123,18 @@ void DSGroupSummaries::restoreWatchedValues(DSRecordValueCache& record) const {
 ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
     const bool isFirst = !std::exchange(hasRecords_, true);
     if (ErrorNumber error = runWatchedFormulas(cursor, watchedValues_)) return error;
-    before_ = cursor.startsGroups() ? summaries_ : nullptr;
-    resets_.clear();
-    if (summaries_.use_count() > 1) {
-        using Allocator = ReusedAllocator<DSGroupSummaryPair, 200>;
-        summaries_ = std::allocate_shared<DSGroupSummaryPair>(Allocator(), *summaries_);
-    }
-    DSSummaryValues& values = summaries_->values;
+    using Allocator = ReusedAllocator<DSGroupSummaryPair, 200>;
+    groupStart_ =
+        cursor.startsGroups() ? std::allocate_shared<DSGroupSummaryPair>(Allocator(), summaries_) : nullptr;
+    DSSummaryValues& values = summaries_.values;
     for (WORD index = 0; index < values.size(); ++index) {
         const auto* total = static_cast<const RDRunningTotalFieldDefinition*>(values.getSummaryField(index));
         if (!total) continue;
         bool resets = false;
         if (ErrorNumber error = testTotalCondition(total->resetCondition(), cursor, resets)) return error;
         if (resets) {
-            summaries_->resetSummary(index);
-            if (before_) resets_.push_back(index);
+            summaries_.resetSummary(index);
+            if (groupStart_) groupStart_->resetSummary(index);
         }
         bool counts = true;
         if (ErrorNumber error = testTotalCondition(total->evaluateCondition(), cursor, counts)) return error;
@@ -156,7 +150,7 @@ ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
 // Computes the whole for a percentage, from the current record to the last one before the next reset.
 ErrorNumber DSGroupSummaries::accumulateToReset(const RDRunningTotalFieldDefinition& total,
                                                 RecordCursor& cursor, bool counts) {
-    const std::optional<WORD> index = summaries_->baseValues.findSummaryIndex(total);
+    const std::optional<WORD> index = summaries_.baseValues.findSummaryIndex(total);
     if (!index) return errors::none;
     // Saves the variables, because conditions that are tested ahead must not change them for the records that
     // are printed.
@@ -172,7 +166,7 @@ ErrorNumber DSGroupSummaries::accumulateToReset(const RDRunningTotalFieldDefinit
     ErrorNumber error = ahead.seek(position);
     if (const auto values = cursor.takeRecordSnapshot()) ahead.restoreRecordSnapshot(*values);
     for (bool resets = false; !error && !ahead.isAtEnd() && !resets;) {
-        if (counts) error = addRecordToTotal(total, ahead, summaries_->baseValues, *index);
+        if (counts) error = addRecordToTotal(total, ahead, summaries_.baseValues, *index);
         if (!error) error = ahead.next();
         if (error || ahead.isAtEnd()) break;
         error = runWatchedFormulas(ahead, passedValues);
@@ -185,10 +179,9 @@ ErrorNumber DSGroupSummaries::accumulateToReset(const RDRunningTotalFieldDefinit
 
 ErrorNumber DSGroupSummaries::getValue(const RDFieldDefinition& field, const void*& value) const {
     value = nullptr;
-    const std::optional<WORD> index = summaries_->values.findSummaryIndex(field);
+    const std::optional<WORD> index = summaries_.values.findSummaryIndex(field);
     if (!index) return errors::none;
-    results_.resize(summaries_->values.size());
-    return summaries_->getResult(*index, results_[*index], value);
+    return summaries_.getResult(*index, results_[*index], value);
 }
 
 }  // namespace varnock

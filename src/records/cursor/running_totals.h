@@ -44,18 +44,14 @@ private:
     ErrorNumber accumulateToReset(const RDRunningTotalFieldDefinition& total, RecordCursor& cursor,
                                   bool counts);
 
-    // Copies share the totals until one of them adds a record.
-    std::shared_ptr<DSGroupSummaryPair> summaries_;
-    // The totals without the last record, and which of them this record has reset. Null and empty unless a
-    // group begins with it.
-    std::shared_ptr<const DSGroupSummaryPair> before_;
-    std::vector<WORD> resets_;
+    DSGroupSummaryPair summaries_;
+    // The totals that `atGroupStart` returns; null unless a group begins with the last record.
+    std::shared_ptr<DSGroupSummaryPair> groupStart_;
     bool hasRecords_ = false;
     // The results of `FirstPassAnalysisObject::watchedFormulas` for the last record. They are stored because
     // formulas that assign variables can't be evaluated again on the next page.
     std::vector<WatchedValue> watchedValues_;
-    // One result for each total, so that a formula can use the values of several. Empty until one is needed,
-    // which saves time when the totals are copied.
+    // One result for each total, so that a formula can use the values of several.
     mutable std::vector<DSSummaryValues::Scratch> results_;
 };
 
