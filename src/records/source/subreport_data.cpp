@@ -104,7 +104,9 @@ ErrorNumber prepareSubreportData(const RDSubreportObject& subreport, const DSRep
     const bool isLeftOut = subreport.checkSectionAndLinks(cursor.dataSource());
     DSDataSourceBase* source = nullptr;
     ErrorNumber error = findSource(subreport, run, cursor, continueAll && !isLeftOut, source);
-    if (!error && !source && isLeftOut) return errors::none;
+    // Doesn't read a subreport again if it is hidden or shown only on demand: the file leaves out its records
+    // if they are older than the report's.
+    if (!error && isLeftOut && (!source || source->recordHolder().isBelowOtherRecords())) return errors::none;
     if (!error && (!source || !source->getDataSourceManager().isReadyForFile(*source))) {
         if (!continueAll) {
             done = false;

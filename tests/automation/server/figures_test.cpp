@@ -906,8 +906,9 @@ TEST_F(Figures, AFileLacksHiddenSubreportsThatAreOlderThanTheReport) {
     sectionOf(report, "D").Suppress(true);
     show(report, "GH1", {"{Customers.Region}"});
     const std::vector<std::string> before = printedRows(report);
-    std::filesystem::rename(database, folder.path("away.db"));
+    // Reads nothing, although the database is there.
     const Report saved = reopened(report);
+    std::filesystem::rename(database, folder.path("away.db"));
     EXPECT_EQ(printedRows(saved), before);
     sectionOf(saved, "D").Suppress(false);
     EXPECT_THAT(failureOf([&] { printedRows(saved); }).text, HasSubstr("not found"));
