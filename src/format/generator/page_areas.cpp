@@ -126,23 +126,21 @@ bool PageBuilder::hasContentsOnNextPage(WORD level) const {
     return found;
 }
 
-ErrorNumber PageBuilder::findTotalsAtGroupEnd(WORD level, std::shared_ptr<const DSGroupSummaries>& totals) {
+ErrorNumber PageBuilder::findTotalsAtGroupEnd(WORD level) {
     ResumePoint& next = break_->point;
-    // A header may take several pages, but the group is read only once.
-    if (next.position.current == start_.position.current) next.totalsAtGroupEnd = start_.totalsAtGroupEnd;
-    if (!next.totalsAtGroupEnd) {
-        RecordCursor ahead(setup_.source);
-        ErrorNumber error = moveTo(ahead, next.position, next.runningTotals);
-        while (!error && ahead.hasNextRecord() && !(ahead.endsGroups() && ahead.endLevel() <= level))
-            error = ahead.next(setup_.statusSink, skip_);
-        next.totalsAtGroupEnd = ahead.runningTotals();
-        // Undoes what the conditions of running totals did to the variables.
-        variables_.reset();
-        if (!error) error = restoreVariables(next.variables);
-        if (error) return error;
+    // Reads the group only once, although its header may fill several pages.
+    if (start_.groupEnd.level == level && start_.position.current == next.position.current) {
+        next.groupEnd = start_.groupEnd;
+        return errors::none;
     }
-    totals = next.totalsAtGroupEnd;
-    return errors::none;
+    RecordCursor ahead(setup_.source);
+    ErrorNumber error = moveTo(ahead, next.position, next.runningTotals);
+    while (!error && ahead.hasNextRecord() && !(ahead.endsGroups() && ahead.endLevel() <= level))
+        error = ahead.next(setup_.statusSink, skip_);
+    next.groupEnd = {level, ahead.runningTotals()};
+    // Undoes what the conditions of running totals did to the variables.
+    variables_.reset();
+    return error ? error : restoreVariables(next.variables);
 }
 
 ErrorNumber PageBuilder::findRecordOfFooter(ResumePoint::Record& record) {
@@ -156,7 +154,8 @@ ErrorNumber PageBuilder::findRecordOfFooter(ResumePoint::Record& record) {
     const auto level = static_cast<WORD>(last->section().getLevel());
     std::shared_ptr<const DSGroupSummaries> atEnd = last->totalsAtGroupEnd;
     if (!atEnd && break_ && !hasContentsOnNextPage(level)) {
-        if (ErrorNumber error = findTotalsAtGroupEnd(level, atEnd)) return error;
+        if (ErrorNumber error = findTotalsAtGroupEnd(level)) return error;
+        atEnd = break_->point.groupEnd.runningTotals;
     }
     record.runningTotals = atEnd ? totals->withTotalsOf(*atEnd) : totals->atGroupStart();
     return errors::none;

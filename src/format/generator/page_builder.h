@@ -220,8 +220,9 @@ private:
     // Whether the next page may show more of the group on this level than lines, boxes and the rest of its
     // header.
     bool hasContentsOnNextPage(WORD level) const;
-    // Reads on to the end of the group on this level, in which the page ends.
-    ErrorNumber findTotalsAtGroupEnd(WORD level, std::shared_ptr<const DSGroupSummaries>& totals);
+    // Reads on to the end of the group on this level, in which the page ends. Stores the running totals in
+    // the next page's `ResumePoint::groupEnd`.
+    ErrorNumber findTotalsAtGroupEnd(WORD level);
     // Finds the record and the running totals that the page footer shows: those of the last section. If this
     // is a group header, the totals include all records of its group, because the group shows nothing else,
     // or none of them, because the rest of the group is on the next page.

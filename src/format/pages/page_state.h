@@ -58,9 +58,13 @@ struct ResumePoint {
     CountedPtr<FLFormulaVariableSet> variables;
     std::shared_ptr<const DSRecordSnapshot> recordValues;
     std::shared_ptr<const DSGroupSummaries> runningTotals;
-    // The running totals at the end of the group whose header the page break has divided, if the group shows
-    // nothing else; otherwise null.
-    std::shared_ptr<const DSGroupSummaries> totalsAtGroupEnd;
+    // The running totals at the end of the current group on `level`. Empty unless the footer of the previous
+    // page shows them.
+    struct GroupEnd {
+        WORD level = 0;
+        std::shared_ptr<const DSGroupSummaries> runningTotals;
+    };
+    GroupEnd groupEnd;
 
     bool isContinuation() const noexcept { return carriedHeight > 0; }
     const PFFormattedReportObjectState* findObjectState(const RDReportObject& object) const noexcept;

@@ -437,6 +437,15 @@ TEST_F(Figures, APageFooterAddsUpWhatStandsAboveIt) {
                                          "Baker|6.00", "Booking", "Booking", "Baker|11.00|5.00"));
     EXPECT_THAT(pages(false), ElementsAre("Letter", "Adams|6.00|6.00", "Letter", "Baker|11.00|5.00"));
     EXPECT_THAT(pages(false, "{Bookings.Name} = 'Baker'"), ElementsAre("Letter", "Adams|6.00|6.00"));
+
+    // Every page of a longer letter shows the same balance. The next letter begins on the last page.
+    pages(false);
+    areaOf(report, "GH1").NewPageBefore(false);
+    for (int page = 2; page <= 3; ++page)
+        areaOf(report, "GH1").Sections().Add().NewPageBefore(true).AddTextObject("Terms", 0, 0);
+    EXPECT_THAT(printedRows(report),
+                ElementsAre("Letter", "Adams|6.00|6.00", "Terms", "Adams|6.00|6.00", "Terms", "Letter",
+                            "Baker|11.00|5.00", "Terms", "Baker|11.00|5.00", "Terms", "Baker|11.00|5.00"));
 }
 
 // The total includes the hidden records of the last group, but the formula has the value of the record in its
