@@ -19,11 +19,14 @@ bool isGroupHeader(const RDSection& section) {
     return section.code().isHeader && section.code().kind == AreaPairKind::group;
 }
 
-// Whether the section is a group header that only separates groups: it shows nothing but lines and boxes.
-bool isEmptyHeader(const RDSection& section) {
-    return isGroupHeader(section) && std::ranges::all_of(section.objects(), [](const auto& object) {
-               return object->isDrawingObject();
-           });
+// Whether the section is a group header that only separates groups: it shows nothing but lines and boxes. It
+// may have a formula that resets a variable.
+bool isEmptyHeader(const PFFormattedPageContent& content) {
+    const RDSection& section = content.section();
+    return isGroupHeader(section) &&
+           (content.isBlank() || std::ranges::all_of(section.objects(), [](const auto& object) {
+                return object->isDrawingObject() || !object->getObjectFormat().mayBeVisible();
+            }));
 }
 
 }  // namespace
@@ -90,7 +93,7 @@ const PFFormattedPageContent* PageBuilder::findLastSection() const {
     const PFFormattedPageContent* last = nullptr;
     for (const auto& section : std::views::reverse(page_->sections())) {
         if (section->isPageArea()) break;
-        if (!isEmptyHeader(section->section())) return section.get();
+        if (!isEmptyHeader(*section)) return section.get();
         if (!last) last = section.get();
     }
     return last;
@@ -104,7 +107,7 @@ void PageBuilder::noteGroupEnd(const RDArea& header) {
             if (section->totalsAtGroupEnd) return;
             section->totalsAtGroupEnd = cursor_.runningTotals();
         }
-        if (!isEmptyHeader(section->section())) return;
+        if (!isEmptyHeader(*section)) return;
     }
 }
 

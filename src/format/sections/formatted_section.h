@@ -49,6 +49,9 @@ public:
     bool isContinued() const noexcept { return isContinued_; }
     // Whether this is a group header that is repeated at the top of a page.
     bool isRepeated() const noexcept { return isRepeated_; }
+    // Whether the section's formulas have left all its objects empty or hidden. Only true if the objects are
+    // formatted even while pages are counted, because the page footer must be the same then.
+    bool isBlank() const noexcept { return isBlank_; }
 
     // --- The record.
     const ReadPosition& readPosition() const noexcept { return readPosition_; }
@@ -109,6 +112,7 @@ private:
     std::uint64_t hiddenLevels_ = 0;
     bool isContinued_ = false;
     bool isRepeated_ = false;
+    bool isBlank_ = false;
     bool showsAnything_ = true;
     bool isInColumns_ = false;
     // Whether an object extends beyond the section's edges.

@@ -82,6 +82,7 @@ ErrorNumber PFSectionFormatter::formatSlice(SectionResult& result) {
     result.isBlank = !result.isCut && isSuppressedIfBlank() && !showsObjects;
     if (result.isBlank) return errors::none;
     result.showsAnything = section_->showsAnything_ = showsObjects || hasOwnLook();
+    section_->isBlank_ = !showsObjects && request_.entry.mustFormatWhenCounting;
     return finish(result);
 }
 

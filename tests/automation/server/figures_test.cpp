@@ -446,6 +446,19 @@ TEST_F(Figures, APageFooterAddsUpWhatStandsAboveIt) {
     EXPECT_THAT(printedRows(report),
                 ElementsAre("Letter", "Adams|6.00|6.00", "Terms", "Adams|6.00|6.00", "Terms", "Letter",
                             "Baker|11.00|5.00", "Terms", "Baker|11.00|5.00", "Terms", "Baker|11.00|5.00"));
+
+    // The first page has room for Baker's header, but this shows nothing: it only resets a variable.
+    for (const char* reset : {"WhilePrintingRecords; NumberVar n := 0; ''", "0"}) {
+        pages(true);
+        areaOf(report, "GH1").NewPageBefore(false);
+        const Section header = sectionOf(report, "GH1").NewPageAfter(false);
+        header.ReportObjects().Item(1).as<TextObject>().Suppress(true);
+        addFormula(report, "Reset", reset);
+        header.AddFieldObject("{@Reset}", 0, 0).Suppress(reset == std::string("0"));
+        sectionOf(report, "D").Height(5500);
+        EXPECT_THAT(printedRows(report), ElementsAre("Booking", "Booking", "Adams|6.00|6.00", "Booking",
+                                                     "Booking", "Baker|11.00|5.00"));
+    }
 }
 
 // The total includes the hidden records of the last group, but the formula has the value of the record in its
