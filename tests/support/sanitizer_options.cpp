@@ -14,8 +14,8 @@ extern "C" const char* __tsan_default_options() {
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:psqlodbcw.so\nleak:__argz_add_sep";
 }
-// Ignores a data race: while MariaDB's driver cancels a statement, it clears the statement's last error,
-// which the statement's own thread may be doing too.
+// Ignores two faults of MariaDB's driver. While it cancels a statement, it clears the statement's last error,
+// which the statement's own thread may be doing too. It also unlocks a mutex that this thread has locked.
 extern "C" const char* __tsan_default_suppressions() {
-    return "race:libmaodbc.so";
+    return "race:libmaodbc.so\nmutex:libmaodbc.so";
 }
