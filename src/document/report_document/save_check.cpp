@@ -123,11 +123,13 @@ ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
     if (refreshPooledParameters(allDone, processed, false)) return errors::none;
 
     // Doesn't ask the user whether to update the data if all of it is ready for a save, or if the report is
-    // unchanged: then, only values such as the current date may be out of date, and each run updates them.
-    const MessageBoxButton answer = dataSourceManager().allChanged(true) ? MessageBoxButton::yes
-                                    : !isIncomplete && !anyModified()
-                                        ? MessageBoxButton::no
-                                        : askRefreshBeforeSave(allDone && processed, isIncomplete);
+    // unchanged: then, either a refresh is still to be completed, or only values such as the current date may
+    // be out of date, and each run updates them.
+    const MessageBoxButton answer =
+        dataSourceManager().allChanged(true) ? MessageBoxButton::yes
+        : isIncomplete || anyModified()      ? askRefreshBeforeSave(allDone && processed, isIncomplete)
+        : dataSourceManager().hasRecordsFromBeforeRefresh() ? MessageBoxButton::yes
+                                                            : MessageBoxButton::no;
     if (answer == MessageBoxButton::cancel) return errors::userCancelled;
     if (answer == MessageBoxButton::yes) {
         if (ErrorNumber error = refreshPooledParameters(allDone, processed, true)) return error;
@@ -143,6 +145,9 @@ bool RunningDocument::checkSavedDataBeforeSave() {
     if (isIncomplete) broadcastSaveState(false);
     bool isWhole = false;
     const ErrorNumber error = completeData(isIncomplete, isWhole);
+    // Releases the columns that only former records needed. If they disappeared while the file is written,
+    // its records would refer to other columns, because a file numbers them.
+    for (DataDocument* document : allDocuments()) document->dataSourceManager().resetDataSetStates();
     if (isIncomplete) broadcastSaveState(true);
     leavesOutData_ = !isWhole && !dataSourceManager().hasRecords();
     return error != errors::userCancelled;

@@ -38,6 +38,8 @@ ErrorNumber RecordExportSink::runRecords(bool& done, const bool* pause) {
             return error;
     }
     done = true;
+    // The subreports have new records as well, so the former ones are no longer needed.
+    if (hasSubreports_) source_->releaseSubreportDataSources(true);
     return errors::none;
 }
 
@@ -106,6 +108,7 @@ ExportStatus RecordExportSink::exportSubreport(const ExportSubreportRecord* reco
         bool done = false;
         orThrow(nested.exportStep(done, nullptr));
     });
+    hasSubreports_ = true;
     return exportDone;
 }
 

@@ -20,6 +20,7 @@ private:
     ErrorNumber processRecord(const ExportRecordPosition& position);
 
     bool isNested_ = false;
+    bool hasSubreports_ = false;  // whether the module has exported any
     WORD groupCount_ = 0;
     // The report's cross-tab or OLAP grid if the module is too old to export it; otherwise null.
     RDGridObject* refusedGrid_ = nullptr;

@@ -4,6 +4,7 @@
 #include "model/settings/saved_data_settings.h"
 #include "records/document/data_document.h"
 #include "records/manager/data_source_manager.h"
+#include "records/parameters/shared_object_pool.h"
 #include "records/source/data_source_base.h"
 #include "rows/parameters/drill_down_parameters.h"
 
@@ -99,10 +100,14 @@ ErrorNumber DSReportParametersRef::findDataSource(DSDataSourceBase*& source) {
     if (searching_) return errors::none;
     const DSDataSourceParameters* set = parameters_->ownSet();
     if (source_ && set && !source_->serves(*set)) {
-        if (getSavedDataSettings().useSavedDataForParameterChanges)
+        if (getSavedDataSettings().useSavedDataForParameterChanges) {
             source_->setParameters(*set);
-        else
+        } else {
             unbind();
+            // Groups that a viewer has opened hold the records of the former values, which would otherwise
+            // return, outdated, together with these values.
+            if (!isDrillDown()) getOwner()->getSharedObjectPool().removeUnusedGroups(*getOwner());
+        }
     }
     const ErrorNumber error = source_ ? errors::none : bind();
     source = source_.get();

@@ -74,6 +74,12 @@ void SharedObjectPool::purge() {
     endHandles([](const DSReportParametersRef& pooled) { return pooled.isUnused(); });
 }
 
+void SharedObjectPool::removeUnusedGroups(const DataDocument& owner) {
+    endHandles([&](const DSReportParametersRef& pooled) {
+        return pooled.getOwner() == &owner && pooled.isDrillDown() && pooled.isUnused();
+    });
+}
+
 void SharedObjectPool::removeOrphans(const DataDocument& root) {
     endHandles([&](const DSReportParametersRef& pooled) {
         const DataDocument* owner = pooled.getOwner();

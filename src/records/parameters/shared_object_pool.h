@@ -30,6 +30,8 @@ public:
     void remove(const DSReportParametersRef* handle);
     // Deletes all handles that aren't in use.
     void purge();
+    // Deletes the handles of the document's groups that aren't in use.
+    void removeUnusedGroups(const DataDocument& owner);
     // Removes all unused handles of the report and its subreports from the pool, and returns them. `putBack`
     // adds them again after the others.
     Handles takeUnused(const DataDocument& report);

@@ -987,6 +987,56 @@ TEST_F(Figures, FormerRecordsCanBePrintedAfterASaveWithoutTheDatabase) {
     EXPECT_EQ(printedRows(report), before);
 }
 
+TEST_F(Figures, ASaveCompletesARefreshOfAnOpenedReport) {
+    const std::vector<std::string> before = printedBeforeAChange();
+    report = reopened(report);
+    throwIfFailed(report.as<IVarnockReportSource>()->Refresh(0));
+    EXPECT_NE(printedRows(reopened(report)), before);
+}
+
+TEST_F(Figures, FormerRecordsDontReturnWithAParameterValueForWhichAGroupWasOpened) {
+    report = newReport({"Customers"});
+    groupBy("Id");
+    showPlainly(report, "D", {"{Customers.Name}"});
+    const auto last = report.ParameterFields().Add("Last", qvNumberField);
+    report.RecordSelectionFormula("{Customers.Id} <= {?Last}");
+    last.SetCurrentValue(8);
+    const std::vector<std::string> before = printedRows(report);
+    EXPECT_GT(report.PageEngine().CreatePageGenerator(arrayOf(1)).Pages().Count(), 0);
+    last.SetCurrentValue(9);
+    printedRows(report);
+    runSqlite(database, "UPDATE Customers SET Name = Name || '+'");
+    last.SetCurrentValue(8);
+    EXPECT_NE(printedRows(report), before);
+}
+
+TEST_F(Figures, FormerRecordsDontReturnAfterAnXmlExport) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    const std::vector<std::string> before = printedRows(report);
+    runSqlite(database, "UPDATE Orders SET Id = Id + 1000");
+    showPlainly(report, "GH1", {"{Customers.Region}"});
+    exportTo(report, folder.path("report.xml"), qvEFTXML);
+    sectionOf(report, "GH1").DeleteObject(1);
+    EXPECT_NE(printedRows(report), before);
+}
+
+TEST_F(Figures, AFileHasTheNewColumnEvenIfTheSaveReadsForLong) {
+    showPlainly(customersWithOrders("RF"), "D", {"{Orders.Id}"});
+    showPlainly(report, "D", {"{Customers.Name}"});
+    printedRows(report);
+    sectionOf(report, "D").DeleteObject(1);
+    showPlainly(report, "D", {"{Customers.Region}"});
+    // Makes each query take more than a second, so that the print time changes during the save.
+    runSqlite(
+        database,
+        "ALTER TABLE Customers RENAME TO Kept; CREATE VIEW Customers AS SELECT Kept.* FROM Kept, (WITH "
+        "RECURSIVE Numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM Numbers WHERE n < 12000000) SELECT "
+        "count(*) FROM Numbers)");
+    const Report saved = reopened(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    EXPECT_EQ(printedRows(saved), printedRows(report));
+}
+
 TEST_F(Figures, ASaveAfterASearchReadsNothing) {
     showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
     const std::vector<std::string> before = printedRows(report);
