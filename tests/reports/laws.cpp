@@ -403,6 +403,7 @@ const std::vector<Law> laws{
     {"page footers count all sections above", pageFootersCountAllSectionsAbove, true},
     {"undone changes restore heights", undoneChangesRestoreHeights, true},
     {"records do not overlap", recordsDoNotOverlap, true},
-    {"looks keep lists readable", looksKeepListsReadable, true}};
+    {"looks keep lists readable", looksKeepListsReadable, true},
+    {"records are of one time", recordsAreOfOneTime, true}};
 
 }  // namespace varnock::reports

@@ -30,6 +30,9 @@ void recordsDoNotOverlap(Trial& trial);
 // The law about names of columns in exported tables (headings_law.cpp).
 void columnsHaveTheirNames(Trial& trial);
 
+// The law about the time when records were read (versions_law.cpp).
+void recordsAreOfOneTime(Trial& trial);
+
 // The law about ready-made looks (looks_law.cpp).
 void looksKeepListsReadable(Trial& trial);
 

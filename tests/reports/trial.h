@@ -25,7 +25,8 @@ public:
     // Moves the database away until this object is destroyed.
     class Away {
     public:
-        explicit Away(const Trial& trial) : file_(trial.folder.path("rows.db")) {
+        explicit Away(const Trial& trial, const std::string& file = "rows.db")
+            : file_(trial.folder.path(file)) {
             std::filesystem::rename(file_, file_ + ".away");
         }
         ~Away() { std::filesystem::rename(file_ + ".away", file_); }

@@ -1,0 +1,205 @@
+// The law about when reports and their subreports read the database.
+#include <set>
+
+#include "reports/laws.h"
+#include "support/sql_databases.h"
+
+namespace varnock::reports {
+
+using namespace host;
+
+namespace {
+
+// The version of each row that a report shows. A row is named by its table and its number, such as "0.4".
+using Versions = std::map<std::string, int>;
+
+// A report with one or two subreports. Each change of the database writes a new version number into all rows.
+// The report shows table T0, and its subreports T1 and T2.
+class VersionedReport {
+public:
+    explicit VersionedReport(Trial& trial) : trial_(trial) {
+        std::string tables = "CREATE TABLE Version AS SELECT 1 AS now;";
+        for (const std::string number : {"0", "1", "2"}) {
+            tables += "CREATE VIEW T" + number + " AS SELECT Id, (Id + 1) / 2 AS Pair";
+            for (const std::string column : {"A", "B", "C", "D"})
+                tables += ", 'row_" + number + ".' || Id || '=' || now || ';' AS " + column;
+            tables += " FROM Version, (SELECT column1 AS Id FROM (VALUES (1), (2), (3), (4), (5), (6)));";
+        }
+        std::filesystem::remove(trial.folder.path(file));
+        runSqlite(trial.folder.path(file), tables);
+
+        showTable(report_, 0);
+        report_.AddGroup(0, "{T0.Pair}", qvGCAnyValue, qvAscendingOrder);
+        report_.SetUserPaperSize(static_cast<short>(2500 + 500 * trial.below(4)), paperWidth);
+        subreports_ = 1 + trial.below(2);
+        for (int part = 1; part <= subreports_; ++part) {
+            const char* const bands[] = {"RH", "GH1", "D", "GF1", "RF"};
+            const char* const band = bands[trial.below(std::size(bands))];
+            const std::string number = std::to_string(part);
+            const SubreportObject object =
+                report_.Sections().Item(band).AddSubreportObject("Sub" + number, 0, 300 * part);
+            showTable(object.OpenSubreport(), part);
+            const char* const links[] = {"", "Id", "Pair"};
+            const std::string link = links[trial.below(std::size(links))];
+            if (!link.empty()) object.Links().Add("{T0." + link + "}", "{T" + number + "." + link + "}");
+            trial.history += "Sub" + number + " in " + band + " linked by '" + link + "'; ";
+        }
+        print();
+    }
+
+    void changeRows() {
+        trial_.history += "version " + std::to_string(++now_) + "; ";
+        runSqlite(trial_.folder.path(file), "UPDATE Version SET now = " + std::to_string(now_));
+    }
+    void print() {
+        trial_.history += "print; ";
+        expectAll(report_);
+    }
+    void showFirstPage() {
+        trial_.history += "first page; ";
+        showPage(arrayOf());
+    }
+    void openGroup() {
+        trial_.history += "open a group; ";
+        showPage(arrayOf(trial_.below(2)));
+    }
+    void changeColumn() {
+        const int part = trial_.below(1 + subreports_);
+        const std::string name = trial_.below(2) == 0 ? "B" : "C";
+        const std::string column = "{T" + std::to_string(part) + "." + name + "}";
+        const Section details = partOf(part).Sections().Item("D");
+        if (added_.erase(column) > 0) {
+            trial_.history += "remove " + column + "; ";
+            details.DeleteObject(name);
+            return;
+        }
+        trial_.history += "add " + column + "; ";
+        added_.insert(column);
+        details.AddFieldObject(column, name == "B" ? 1500 : 3000, 0).Width(1400).Name(name);
+        changed_.insert(part);
+    }
+    void setParameter() {
+        const int part = trial_.below(1 + subreports_), last = 4 + trial_.below(3);
+        trial_.history += "T" + std::to_string(part) + " up to " + std::to_string(last) + "; ";
+        partOf(part).ParameterFields()[1].SetCurrentValue(last);
+        changed_.insert(part);
+    }
+    void refresh() {
+        trial_.history += "refresh; ";
+        giveParameters(report_);
+        report_.as<IVarnockReportSource>()->Refresh(0);
+        changed_.insert(0);
+    }
+    void discard() {
+        trial_.history += "discard; ";
+        report_.DiscardSavedData();
+        printed_.clear();
+        changed_.insert(0);
+        print();
+        for (const auto& [row, version] : printed_)
+            expectThat(version == now_, "a report has old records after they were discarded", row);
+    }
+    void search() {
+        trial_.history += "search; ";
+        giveParameters(report_);
+        report_.as<IVarnockReportSourceEx>()->Search(1, nullptr, nullptr, nullptr, {}, 1, 0,
+                                                     Bstr(u"{T0.D} <> ''").get());
+    }
+    void save() {
+        trial_.history += "save; ";
+        giveParameters(report_);
+        const Report saved = reopened(trial_, report_).EnableParameterPrompting(false);
+        {
+            const Trial::Away away(trial_, file);
+            expectAll(saved);
+        }
+        if (trial_.below(2) == 0) return;
+        trial_.history += "go on with the file; ";
+        report_ = saved;
+    }
+
+private:
+    static constexpr const char* file = "versions.db";
+
+    void showTable(Report in, int part) const {
+        const std::string table = "T" + std::to_string(part);
+        in.Database().Tables().Add(trial_.folder.path(file), table);
+        in.ParameterFields().Add("Last", qvNumberField);
+        in.RecordSelectionFormula("{" + table + ".Id} <= {?Last}");
+        in.Sections().Item("D").AddFieldObject("{" + table + ".A}", 0, 0).Width(1400);
+    }
+    Report partOf(int part) const {
+        return part == 0 ? report_ : report_.OpenSubreport("Sub" + std::to_string(part));
+    }
+    // Subreports lose their values when the report gets another one.
+    static void giveParameters(Report to) { forReportAndSubreports(to, Trial::giveParameters); }
+
+    void expectAll(Report report) {
+        giveParameters(report);
+        const Versions shown = expect(trial_.exported(report, trial_.below(2) == 0 ? qvEFTXML : qvEFTHTML40));
+        for (const auto& [row, version] : shown) printed_[row] = version;
+        changed_.clear();
+    }
+    void showPage(const Value& path) {
+        giveParameters(report_);
+        const Page page = report_.PageEngine().CreatePageGenerator(path).Pages()[1];
+        expect(page.RenderHTML(false, qvPlainPageStyle, qvToolbarRefreshButton, "", qvUISafeArrayType)
+                   .as<std::string>());
+    }
+    Versions expect(const std::string& text) {
+        Versions versions;
+        for (Reader reader(text); reader.skipTo("row_");) {
+            const std::string row = reader.until("=");
+            const int version = std::stoi(reader.until(";"));
+            expectThat(versions.try_emplace(row, version).first->second == version, "a row has two versions",
+                       row);
+        }
+        for (const auto& [row, version] : versions)
+            trial_.history += row + "=" + std::to_string(version) + " ";
+        for (const auto& [row, version] : versions) {
+            const bool isOfReport = row[0] == '0';
+            // A page may show only subreports. Otherwise, a row of the report comes first.
+            if (const auto& [first, ofReport] = *versions.begin(); first[0] == '0') {
+                expectThat(!isOfReport || version == ofReport, "a report has records of two times", row);
+                expectThat(version >= ofReport, "a subreport has older records than the report", row);
+            }
+            const auto before = printed_.find(row);
+            if (before == printed_.end()) continue;
+            const bool mayRead = changed_.contains(0) || changed_.contains(row[0] - '0');
+            expectThat(mayRead || version == before->second, "records are read again without need", row);
+            expectThat(!isOfReport || version >= before->second, "older records return", row);
+        }
+        return versions;
+    }
+    static void expectThat(bool isTrue, const std::string& fault, const std::string& row) {
+        if (!isTrue) throw std::runtime_error(fault + "\nrow " + row);
+    }
+
+    Trial& trial_;
+    Report report_ = Application().NewReport().DisplayProgressDialog(false).EnableParameterPrompting(false);
+    int subreports_ = 0;
+    std::set<std::string> added_;  // the columns that `changeColumn` has added
+    int now_ = 1;
+    Versions printed_;  // what the whole report last showed
+    // The parts that may read the database because they were changed since then: 0 is the report, which its
+    // subreports follow.
+    std::set<int> changed_;
+};
+
+}  // namespace
+
+// All records of a report are from the same read, and those of its subreports are never older. Nothing is
+// read again without need, and a saved file shows the same as the report, even without the database.
+void recordsAreOfOneTime(Trial& trial) {
+    using Steps = VersionedReport;
+    void (Steps::*const steps[])() = {&Steps::print,        &Steps::showFirstPage, &Steps::openGroup,
+                                      &Steps::changeColumn, &Steps::setParameter,  &Steps::refresh,
+                                      &Steps::search,       &Steps::save,          &Steps::discard};
+    VersionedReport report(trial);
+    for (int count = 0; count < 10; ++count) {
+        if (trial.below(2) == 0) report.changeRows();
+        (report.*steps[trial.below(std::size(steps))])();
+    }
+}
+
+}  // namespace varnock::reports
