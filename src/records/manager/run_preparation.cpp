@@ -272,7 +272,7 @@ ErrorNumber DataSourceManager::prepareToStore() {
             read != sources.end() && std::ranges::none_of(sources, isOfSet))
             dataSet->setAnalysis(*(*read)->run().analysis);
         for (DSDataSource* source : sources) {
-            if (hasColumnsOf(*source, dataSet->analysis())) {
+            if (hasColumnsOf(*source, dataSet->analysis()) && !source->isOlderThanMainReport()) {
                 source->shareAnalysis(dataSet->analysis());
             } else if (ErrorNumber error = discardStoredData(*source)) {
                 return error;

@@ -109,6 +109,7 @@ void DSDataSource::followRecordsAround(const DSDataSource& source) {
 }
 
 bool DSDataSource::isOlderThanMainReport() const {
+    if (!run_.valid.savedRecords) return false;
     const std::vector<DSDataSourceBase*> sources = document().rootData().dataSourceManager().dataSources();
     const auto main = std::ranges::find(sources, mainHandle_, &DSDataSourceBase::handle);
     return main != sources.end() && run_.readingAround < (*main)->recordHolder().run().reading;

@@ -21,8 +21,7 @@ ErrorNumber DSDataSource::handOutRun(StoredRun& run) {
     if (ErrorNumber error = changesHandled_ ? completeSavedRecords() : loadSavedData()) return error;
     const bool isWhole = run_.valid.view() && changesHandled_;
     if (ErrorNumber error = isWhole || root_ ? errors::none : keepOnlyRecords()) return error;
-    // Leaves out a subreport that couldn't be read again with the main report.
-    const bool hasRecords = run_.valid.savedRecords && !root_ && !isOlderThanMainReport();
+    const bool hasRecords = run_.valid.savedRecords && !root_;
     // If no records are saved this time, removes older ones from the file.
     if (ErrorNumber error = hasRecords || root_ ? errors::none : discardSavedData()) return error;
     static_cast<RecordRun&>(run) = run_;

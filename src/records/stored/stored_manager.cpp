@@ -136,7 +136,8 @@ ErrorNumber DataSourceManager::saveDataSets(TslvStream& stream) {
             // through which those of the inner groups are found.
             const bool isNeeded = isPrimarySource(*node.source) ||
                                   (levelRanges_.size() > 1 && !node.source->hasParameterSelection());
-            if (node.dataSet == dataSet && isNeeded &&
+            // Leaves out subreports that haven't been read again with the main report.
+            if (node.dataSet == dataSet && isNeeded && !node.source->recordHolder().isOlderThanMainReport() &&
                 node.source->firstPassAnalysis() == &dataSet->analysis()) {
                 sources.push_back(node.source.get());
             }
