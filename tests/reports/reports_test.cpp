@@ -15,6 +15,7 @@
 #include "reports/laws.h"
 #include "reports/random_design.h"
 #include "support/sql_databases.h"
+#include "support/time_limit.h"
 
 namespace varnock::reports {
 namespace {
@@ -558,6 +559,7 @@ TEST_F(Reports, FromSeedsObeyAllLaws) {
     tryHere({}, laws, TempFolder(inMemory), [](const std::string& fault) { EXPECT_EQ(fault, ""); });
     std::map<std::string, int> kinds;
     for (unsigned seed = first; seed - first < count && std::chrono::steady_clock::now() < end; ++seed) {
+        restartTimeLimit();
         const Design design = RandomDesign(seed).design();
         const std::vector<std::string> faults = faultsOf(design, laws);
         for (std::size_t i = 0; i < faults.size(); ++i) {

@@ -10,6 +10,7 @@
 
 #include "platform/locale/locale_settings.h"
 #include "support/sanitizer_options.h"
+#include "support/time_limit.h"
 
 namespace {
 
@@ -51,7 +52,7 @@ void handleCrashes() {
 }
 
 struct TimeLimit : testing::EmptyTestEventListener {
-    void OnTestStart(const testing::TestInfo&) override { ::alarm(600); }
+    void OnTestStart(const testing::TestInfo&) override { restartTimeLimit(); }
 };
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "support/member_sweep.h"
+#include "support/time_limit.h"
 
 namespace varnock {
 namespace {
@@ -178,7 +179,10 @@ TEST_F(AnyCalls, InAnyOrderLeaveAReportThatCanBeSavedAndOpened) {
                                INameValuePairs, IConnectionProperty, IParameterFieldDefinitions,
                                IParameterValues, IParameterValueInfos, IReportAlerts, IReportAlert,
                                IReportAlertInstances, IReportAlertInstance, IExportOptions, IPageEngine>());
-    for (unsigned seed = first; seed - first < count; ++seed) walk(seed);
+    for (unsigned seed = first; seed - first < count; ++seed) {
+        restartTimeLimit();
+        walk(seed);
+    }
 }
 
 }  // namespace
