@@ -291,6 +291,19 @@ TEST_F(Reports, RowsForHostsEqualTheDetailsEvenIfFootersCountToo) {
                 .details = {.figures = {{.of = "Striped"}}}});
 }
 
+TEST_F(Reports, PageFootersBelowRepeatedHeadersCountTheRecordsOfFormerPages) {
+    expectLaws({.orders = {{}},
+                .groups = {{.header = {.figures = {{}}}, .footer = {.figures = {{}}}},
+                           {.header = {.atBottom = true}}},
+                .details = {.newPageBefore = true},
+                .chance = 1});
+    expectLaws({.orders = {{}},
+                .groups = {{.footer = {.figures = {{}}}},
+                           {.header = {.atBottom = true, .suppressIfBlank = true},
+                            .footer = {.newPageBefore = true}}},
+                .chance = 1});
+}
+
 TEST_F(Reports, FormatsRoundNumbersToTheSameLastDigit) {
     expectLaws(
         {.orders = {{.day = "2023-10-13"}, {.day = "2025-08-06"}},

@@ -150,12 +150,15 @@ ErrorNumber PageBuilder::findRecordOfFooter(ResumePoint::Record& record) {
     record = {cursor_.getPosition(), cursor_.runningTotals()};
     const PFFormattedPageContent* const last = findLastSection();
     if (!last) return errors::none;
-    const auto& totals = last->runningTotals();
+    // Headers that are repeated don't know which of their records are on former pages, but those below do.
+    const bool isOpen = last->isRepeated() && !last->totalsAtGroupEnd;
+    const PFFormattedPageContent& counted = isOpen ? *page_->sections().back() : *last;
+    const auto& totals = counted.runningTotals();
     record = {last->readPosition(), totals};
-    if (!totals || !isGroupHeader(last->section())) return errors::none;
+    if (!totals || !isGroupHeader(counted.section())) return errors::none;
 
-    const auto level = static_cast<WORD>(last->section().getLevel());
-    std::shared_ptr<const DSGroupSummaries> atEnd = last->totalsAtGroupEnd;
+    const auto level = static_cast<WORD>(counted.section().getLevel());
+    std::shared_ptr<const DSGroupSummaries> atEnd = counted.totalsAtGroupEnd;
     if (!atEnd && break_ && !hasContentsOnNextPage(level)) {
         if (ErrorNumber error = findTotalsAtGroupEnd(level)) return error;
         atEnd = break_->point.groupEnd.runningTotals;
