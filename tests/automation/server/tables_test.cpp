@@ -105,6 +105,8 @@ TEST_F(TablesOfHosts, UnlockTheirFileWhenTheReportCloses) {
 // them.
 TEST_F(TablesOfHosts, LeaveNothingBesideTheDatabaseOfAnotherUser) {
     if (geteuid() != 0) GTEST_SKIP() << "Only root can be another user.";
+    // Loads the library's modules, because only root can read them if they are in root's home folder.
+    printedRows(newReport({"Orders"}));
     runSqlite(database, "PRAGMA journal_mode = WAL");
     constexpr uid_t owner = 65534, reader = 1;
     ASSERT_EQ(chown(database.c_str(), owner, owner), 0);
