@@ -182,6 +182,12 @@ void DataSourceManager::restoreFormerRuns() const {
     }
 }
 
+void DataSourceManager::restoreUsableFormerRuns() const {
+    for (DSDataSource* source : readingSources()) {
+        if (source->formerRun() && !source->isFormerRunOutdated()) source->restoreFormerRun();
+    }
+}
+
 void DataSourceManager::beginRefresh() {
     origins_.refresh(report());
     setCubeDataAside();
@@ -249,10 +255,10 @@ bool DataSourceManager::leavesRecordsOut() const {
 
 ErrorNumber DataSourceManager::prepareToStore() {
     // If only a part of the report has been read again, restores the former records of that part, because a
-    // file must not mix old and new records.
+    // file must not mix old and new records. Begins with the main report, which its subreports follow.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
-    main.restoreFormerRuns();
-    for (const DataSourceManager* subreport : main.subreportManagers()) subreport->restoreFormerRuns();
+    main.restoreUsableFormerRuns();
+    for (const DataSourceManager* subreport : main.subreportManagers()) subreport->restoreUsableFormerRuns();
     if (checkForSavedDataChanges()) {
         clearCurrentError();
         // Updates the data set's levels here, because groups may have been added or deleted, and the failed

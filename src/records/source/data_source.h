@@ -173,7 +173,10 @@ public:
     }
     // Whether the records of a subreport are older than those of the main report. Until somebody shows the
     // subreport again, `isBelowOtherRecords` can't tell.
-    bool isOlderThanMainReport() const;
+    bool isOlderThanMainReport() const { return isOlderThanMainReport(run_); }
+    // Whether new records have replaced a former run that lacks their columns or is older than the main
+    // report.
+    bool isFormerRunOutdated() const;
     // Drops the former run if a pass has replaced it.
     void dropFormerRun(bool evenForViewer = false) noexcept;
     // Switches to `analysis`: the next pass rereads the saved records without the columns that `analysis`
@@ -343,6 +346,7 @@ private:
 
     // --- former_run.cpp
     void setRecordsAside();
+    bool isOlderThanMainReport(const RecordRun& run) const;
     ErrorNumber compareWithFormerRun();
 
     // --- older_records.cpp

@@ -108,11 +108,16 @@ void DSDataSource::followRecordsAround(const DSDataSource& source) {
     if (isBelowOtherRecords() && former_ && former_->readingAround == reading) restoreFormerRun();
 }
 
-bool DSDataSource::isOlderThanMainReport() const {
-    if (!run_.valid.savedRecords) return false;
+bool DSDataSource::isOlderThanMainReport(const RecordRun& run) const {
+    if (!run.valid.savedRecords) return false;
     const std::vector<DSDataSourceBase*> sources = document().rootData().dataSourceManager().dataSources();
     const auto main = std::ranges::find(sources, mainHandle_, &DSDataSourceBase::handle);
-    return main != sources.end() && run_.readingAround < (*main)->recordHolder().run().reading;
+    return main != sources.end() && run.readingAround < (*main)->recordHolder().run().reading;
+}
+
+bool DSDataSource::isFormerRunOutdated() const {
+    return former_ && run_.valid.savedRecords &&
+           (!former_->layout->hasAllColumnsOf(*run_.layout) || isOlderThanMainReport(*former_));
 }
 
 ErrorNumber DSDataSource::switchAnalysis(FirstPassAnalysisObject& analysis) {

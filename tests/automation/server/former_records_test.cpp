@@ -273,6 +273,17 @@ TEST_F(Figures, FormerRecordsCanBePrintedAfterASaveWithoutTheDatabase) {
     EXPECT_EQ(printedRows(report), before);
 }
 
+TEST_F(Figures, APageWithANewColumnCanBeShownAfterASaveWithoutTheDatabase) {
+    const std::vector<std::string> before = printedBeforeAChange();
+    show(report, "GH1", {"{Customers.Region}"});
+    readFirstPage();
+    std::filesystem::rename(database, folder.path("away.db"));
+    report.Save(folder.path("saved.rpt"));
+    EXPECT_NO_THROW(readFirstPage());
+    sectionOf(report, "GH1").DeleteObject(2);
+    EXPECT_EQ(printedRows(report), before);
+}
+
 TEST_F(Figures, ASaveCompletesARefreshOfAnOpenedReport) {
     const std::vector<std::string> before = printedBeforeAChange();
     report = reopened(report);
