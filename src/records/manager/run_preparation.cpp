@@ -189,6 +189,8 @@ void DataSourceManager::restoreUsableFormerRuns() const {
 }
 
 void DataSourceManager::beginRefresh() {
+    // Replaces a refresh that is unfinished, so that the records from before it are still known as such.
+    if (hasRecordsFromBeforeRefresh()) undoRefresh();
     origins_.refresh(report());
     setCubeDataAside();
     forgetDatabase();

@@ -286,9 +286,11 @@ TEST_F(Figures, APageWithANewColumnCanBeShownAfterASaveWithoutTheDatabase) {
 
 TEST_F(Figures, ASaveCompletesARefreshOfAnOpenedReport) {
     const std::vector<std::string> before = printedBeforeAChange();
-    report = reopened(report);
-    throwIfFailed(report.as<IVarnockReportSource>()->Refresh(0));
-    EXPECT_NE(printedRows(reopened(report)), before);
+    for (const int refreshes : {1, 2}) {
+        const Report opened = reopened(report);
+        for (int i = 0; i < refreshes; ++i) throwIfFailed(opened.as<IVarnockReportSource>()->Refresh(0));
+        EXPECT_NE(printedRows(reopened(opened)), before) << refreshes;
+    }
 }
 
 TEST_F(Figures, FormerRecordsDontReturnWithAParameterValueForWhichAGroupWasOpened) {
