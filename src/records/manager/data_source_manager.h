@@ -294,8 +294,8 @@ private:
     // Discards what the database has reported about tables and grouping.
     void forgetDatabase();
     void restoreFormerRuns() const;
-    // Keeps new records if the former ones are outdated: without the database, only the new ones can show the
-    // existing pages again.
+    // Called before a save. Keeps new records if the former ones are outdated: without the database, only the
+    // new ones can show the existing pages again.
     void restoreUsableFormerRuns() const;
     ErrorNumber bringInLine(DSDataSource& source, const RunPreparation* next);
     // Returns all sources except the `DSDrillDownDataSource`s, which have no records of their own. If `of`

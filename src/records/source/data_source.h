@@ -388,7 +388,7 @@ private:
     DWORD totalsVersion_ = 0;
     ValueAge age_;
     // For a subreport: the handle of the main report's source that it follows, and the number of the read
-    // that gave this source its records.
+    // that gave the main report its records.
     DWORD mainHandle_ = 0;
     DWORD readingAround_ = 0;
     SideStream totallerStream_;
