@@ -165,6 +165,25 @@ TEST(ViewerRequest, DrillsIntoTheSubreportAtAPoint) {
     EXPECT_TRUE(failed(sales.request.drill(nullptr, 1, {9000, 9000}, view, {})));
 }
 
+TEST(ViewerRequest, SubreportsOnDemandAreNeverOlderThanTheReport) {
+    ExportedSales sales(8);
+    designs::subreports(sales);
+    auto& subreport = static_cast<RDSubreportObject&>(*sales.header(1).objects().back());
+    subreport.setOnDemand(true);
+    subreport.getSubreportDocument()->reportName = u"Orders";
+    const auto openSubreport = [&] {
+        PageRequestContext view;
+        EXPECT_EQ(sales.request.drill(nullptr, 1, {1700, 200}, view, {}), S_OK) << lastErrorChain();
+        return csvOfView(sales, view);
+    };
+    const std::string former = openSubreport();
+    sales.query("UPDATE Orders SET Id = Id + 1000");
+    EXPECT_EQ(openSubreport(), former);
+    // The report needs another column, so it is read again.
+    sales.addField(sales.field(u"Orders.City"), sales.header(1), designs::column(5));
+    EXPECT_NE(openSubreport(), former);
+}
+
 TEST(ViewerRequest, FindsTextsInSubreportsAndGrids) {
     ExportedSales sales(20, 1);
     sales.clear(sales.header(1));

@@ -43,6 +43,7 @@ public:
             const std::string link = links[trial.below(std::size(links))];
             if (!link.empty()) object.Links().Add("{T0." + link + "}", "{T" + number + "." + link + "}");
             trial.history += "Sub" + number + " in " + band + " linked by '" + link + "'; ";
+            bands_.push_back(band);
         }
         print();
     }
@@ -84,11 +85,24 @@ public:
         partOf(part).ParameterFields()[1].SetCurrentValue(last);
         changed_.insert(part);
     }
+    // Hides the section of a subreport for one record, for none, or not at all. One of the conditions needs
+    // another column.
+    void hide() {
+        const std::string band = bands_[trial_.below(static_cast<int>(bands_.size()))];
+        const char* const conditions[] = {"", "{T0.D} = ''", "{T0.Id} = 2", "PageNumber < 1"};
+        const char* const condition = conditions[trial_.below(std::size(conditions))];
+        trial_.history += "hide " + band + " if " + condition + "; ";
+        report_.Sections()
+            .Item(band.c_str())
+            .ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, condition);
+        changed_.insert(0);
+    }
     void refresh() {
         trial_.history += "refresh; ";
         giveParameters(report_);
         report_.as<IVarnockReportSource>()->Refresh(0);
         changed_.insert(0);
+        refreshed_ = now_;
     }
     void discard() {
         trial_.history += "discard; ";
@@ -117,6 +131,18 @@ public:
         trial_.history += "go on with the file; ";
         report_ = saved;
     }
+    void printWithoutDatabase() {
+        trial_.history += "print without the database; ";
+        const Trial::Away away(trial_, file);
+        showIfPossible(report_);
+    }
+    void saveWithoutDatabase() {
+        trial_.history += "save without the database; ";
+        giveParameters(report_);
+        const Trial::Away away(trial_, file);
+        showIfPossible(reopened(trial_, report_).EnableParameterPrompting(false));
+        showIfPossible(report_);
+    }
 
 private:
     static constexpr const char* file = "versions.db";
@@ -137,8 +163,22 @@ private:
     void expectAll(Report report) {
         giveParameters(report);
         const Versions shown = expect(trial_.exported(report, trial_.below(2) == 0 ? qvEFTXML : qvEFTHTML40));
+        if (changed_.contains(0)) printed_.clear();  // Hidden rows may have to be read again.
         for (const auto& [row, version] : shown) printed_[row] = version;
         changed_.clear();
+    }
+    // Expects an error only if the report was changed since it was last shown.
+    void showIfPossible(Report report) {
+        giveParameters(report);
+        refreshed_ = 0;  // If a refresh can't be completed, the former records return.
+        std::string text;
+        try {
+            text = trial_.exported(report, qvEFTXML);
+        } catch (const Error&) {
+            if (changed_.empty()) throw;
+            trial_.history += "fails; ";
+        }
+        expect(text);
     }
     void showPage(const Value& path) {
         giveParameters(report_);
@@ -163,6 +203,8 @@ private:
                 expectThat(!isOfReport || version == ofReport, "a report has records of two times", row);
                 expectThat(version >= ofReport, "a subreport has older records than the report", row);
             }
+            expectThat(!isOfReport || version >= refreshed_, "a refreshed report has its former records",
+                       row);
             const auto before = printed_.find(row);
             if (before == printed_.end()) continue;
             const bool mayRead = changed_.contains(0) || changed_.contains(row[0] - '0');
@@ -178,9 +220,11 @@ private:
     Trial& trial_;
     Report report_ = Application().NewReport().DisplayProgressDialog(false).EnableParameterPrompting(false);
     int subreports_ = 0;
-    std::set<std::string> added_;  // the columns that `changeColumn` has added
+    std::vector<std::string> bands_;  // the sections of the subreports
+    std::set<std::string> added_;     // the columns that `changeColumn` has added
     int now_ = 1;
-    Versions printed_;  // what the whole report last showed
+    int refreshed_ = 0;  // the version that the last refresh has read
+    Versions printed_;   // what the whole report last showed
     // The parts that may read the database because they were changed since then: 0 is the report, which its
     // subreports follow.
     std::set<int> changed_;
@@ -192,9 +236,18 @@ private:
 // read again without need, and a saved file shows the same as the report, even without the database.
 void recordsAreOfOneTime(Trial& trial) {
     using Steps = VersionedReport;
-    void (Steps::*const steps[])() = {&Steps::print,        &Steps::showFirstPage, &Steps::openGroup,
-                                      &Steps::changeColumn, &Steps::setParameter,  &Steps::refresh,
-                                      &Steps::search,       &Steps::save,          &Steps::discard};
+    void (Steps::*const steps[])() = {&Steps::print,
+                                      &Steps::showFirstPage,
+                                      &Steps::openGroup,
+                                      &Steps::changeColumn,
+                                      &Steps::setParameter,
+                                      &Steps::refresh,
+                                      &Steps::search,
+                                      &Steps::save,
+                                      &Steps::discard,
+                                      &Steps::hide,
+                                      &Steps::printWithoutDatabase,
+                                      &Steps::saveWithoutDatabase};
     VersionedReport report(trial);
     for (int count = 0; count < 10; ++count) {
         if (trial.below(2) == 0) report.changeRows();

@@ -10,6 +10,7 @@
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
 #include "records/source/data_source_base.h"
+#include "records/source/source_errors.h"
 
 namespace varnock {
 
@@ -33,10 +34,19 @@ public:
         return pages && pages->isLastPageKnown();
     }
     ErrorNumber formatToEnd(DSDataSourceBase& source) override {
-        ExportPageJobContext job(source, &parameters_);
-        PFPageGenerator* generator = nullptr;
-        if (ErrorNumber error = job.getGenerator(generator)) return error;
-        return generator->formatPagesUntil();
+        // Formats the pages as a job, unless the save belongs to one. Otherwise, a subreport that is read
+        // again would discard them, and the save would end without the remaining data.
+        PagedDocument& document = PagedDocument::of(source);
+        const bool isInJob = document.rootReport().isProcessing();
+        if (!isInJob) document.rootReport().suspendSections();
+        const ErrorNumber error = guarded([&]() -> ErrorNumber {
+            ExportPageJobContext job(source, &parameters_);
+            PFPageGenerator* generator = nullptr;
+            if (ErrorNumber failed = job.getGenerator(generator)) return failed;
+            return generator->formatPagesUntil();
+        });
+        if (!isInJob) document.endJob();
+        return error;
     }
 
 private:
@@ -46,6 +56,13 @@ private:
 
     DSReportParameters& parameters_;
 };
+
+// Whether a run has failed because it shows a group that a viewer has opened, but that no longer exists. A
+// file doesn't need it.
+bool isForMissingGroup(ErrorNumber failure) {
+    const CZErrorInfoPtr reason = ensureCurrentError(failure);
+    return reason->hasCode(sourceErrors::noSuchLevel) || reason->hasCode(sourceErrors::findingGroup);
+}
 
 MessageBoxButton askRefreshBeforeSave(bool isUpToDate, bool isIncomplete) {
     if (isIncomplete) return MessageBoxButton::yes;
@@ -78,24 +95,26 @@ ErrorNumber RunningDocument::refreshPooledParameters(bool& allDone, bool& proces
     for (const auto& handle : getSharedObjectPool().handles()) runs.emplace_back(handle.get());
     allDone = processed = !runs.empty();
 
-    parameterRefreshRunning_ = true;
     const ErrorNumber error = guarded([&]() -> ErrorNumber {
         for (const ParametersUse& run : runs) {
             if (!run || !run->getOwner()) continue;
             PooledRunView view(run->parameters());
             bool runProcessed = false;
-            if (ErrorNumber failure = run->getOwner()->dataSourceManager().prepareDataForParameters(
-                    view, allDone, runProcessed, processed, really))
-                return failure;
+            const ErrorNumber failure = run->getOwner()->dataSourceManager().prepareDataForParameters(
+                view, allDone, runProcessed, processed, really);
+            if (failure && run && run->isDrillDown() && isForMissingGroup(failure)) {
+                clearCurrentError();
+                continue;
+            }
+            if (failure) return failure;
             processed = processed && runProcessed;
             if (!allDone) break;
             // Makes the run hold its new data source, which would otherwise be released as unused below.
             DSDataSourceBase* source = nullptr;
-            if (ErrorNumber failure = run ? run->findDataSource(source) : errors::none) return failure;
+            if (ErrorNumber unbound = run ? run->findDataSource(source) : errors::none) return unbound;
         }
         return errors::none;
     });
-    parameterRefreshRunning_ = false;
     if (error || !allDone || !processed) return error;
 
     dataSourceManager().releaseUnreachableDataSources();

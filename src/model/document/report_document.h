@@ -120,8 +120,6 @@ class RDReportDocument : public CZDoc {
     }
     // Returns 1, 2, 3 ... across the report and its subreports. Data sources use the numbers to mark runs.
     DWORD getNextGeneration() noexcept { return ++rootReport().generation_; }
-    // Whether a save is updating the data of all runs of the report, which differ in their parameter values.
-    bool isParameterRefreshRunning() const noexcept { return rootReport().parameterRefreshRunning_; }
 
     // --- Cancels the jobs of a report and its subreports, which count as one job.
     JobCancel& jobCancel() const noexcept { return rootReport().jobCancel_; }
@@ -227,7 +225,6 @@ protected:
 
     // Whether the next save leaves out the data. The options for saving data stay on, also in the file.
     bool leavesOutData_ = false;
-    bool parameterRefreshRunning_ = false;
 
 private:
     friend class RDReportDefinition;

@@ -193,6 +193,10 @@ public:
     ErrorNumber collectDrillDownRanges(const DSDataSourceBase& source, std::vector<SelectionNode>& ranges);
     // Returns the source of the whole report. `source` may be that of a group that a viewer has opened.
     const DSDataSource& outermostSource(const DSDataSource& source) const;
+    // Returns the number of the read that gave the source with this handle its records
+    // (`RecordRun::reading`). If there is no such source, returns that of the latest read of the whole
+    // report.
+    DWORD readingOf(DWORD handle) const;
     // These four update the instances and grids of a source (object_data.cpp).
     void dropObjectData(const DSDataSourceBase& source, bool staleOnly);
     void moveObjectData(const DSDataSourceBase& from, DSDataSourceBase& to);
@@ -294,9 +298,6 @@ private:
     // Discards what the database has reported about tables and grouping.
     void forgetDatabase();
     void restoreFormerRuns() const;
-    // Called before a save. Keeps new records if the former ones are outdated: without the database, only the
-    // new ones can show the existing pages again.
-    void restoreUsableFormerRuns() const;
     ErrorNumber bringInLine(DSDataSource& source, const RunPreparation* next);
     // Returns all sources except the `DSDrillDownDataSource`s, which have no records of their own. If `of`
     // isn't null, returns only those of this data set.

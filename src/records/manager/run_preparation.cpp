@@ -98,7 +98,7 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
     const bool isOfSet = seen == &dataSet.analysis();
     now = ofSet;
     if (ErrorNumber error = seen && !isOfSet ? compare(*seen, now) : errors::none) return error;
-    if (source.isBelowOtherRecords()) now.changes.set(DataChange::databaseFields);
+    if (source.isOlderThanMainReport()) now.changes.set(DataChange::databaseFields);
     const auto readsDatabase = [&] { return source.effectsOf(source.run(), now).readsDatabase; };
     if (!next && readsDatabase()) {
         source.markOutOfDate();
@@ -182,12 +182,6 @@ void DataSourceManager::restoreFormerRuns() const {
     }
 }
 
-void DataSourceManager::restoreUsableFormerRuns() const {
-    for (DSDataSource* source : readingSources()) {
-        if (source->formerRun() && !source->isFormerRunOutdated()) source->restoreFormerRun();
-    }
-}
-
 void DataSourceManager::beginRefresh() {
     // Replaces a refresh that is unfinished, so that the records from before it are still known as such.
     if (hasRecordsFromBeforeRefresh()) undoRefresh();
@@ -256,11 +250,11 @@ bool DataSourceManager::leavesRecordsOut() const {
 }
 
 ErrorNumber DataSourceManager::prepareToStore() {
-    // If only a part of the report has been read again, restores the former records of that part, because a
-    // file must not mix old and new records. Begins with the main report, which its subreports follow.
+    // If only a part of the report has been read again, restores all former records, because a file must not
+    // mix old and new ones.
     const DataSourceManager& main = document_.rootData().dataSourceManager();
-    main.restoreUsableFormerRuns();
-    for (const DataSourceManager* subreport : main.subreportManagers()) subreport->restoreUsableFormerRuns();
+    main.restoreFormerRuns();
+    for (const DataSourceManager* subreport : main.subreportManagers()) subreport->restoreFormerRuns();
     if (checkForSavedDataChanges()) {
         clearCurrentError();
         // Updates the data set's levels here, because groups may have been added or deleted, and the failed
@@ -412,7 +406,7 @@ ErrorNumber DataSourceManager::prepareDataForParameters(ReportView& view, bool& 
 
 bool DataSourceManager::isReadyForFile(const DSDataSourceBase& source) const {
     const DSDataSource& holder = source.recordHolder();
-    return source.isDataComplete() && holder.hasHandledChanges() && !holder.isBelowOtherRecords() &&
+    return source.isDataComplete() && holder.hasHandledChanges() && !holder.isOlderThanMainReport() &&
            hasColumnsOf(holder, nodeOf(source)->dataSet->analysis());
 }
 

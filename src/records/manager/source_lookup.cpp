@@ -290,4 +290,17 @@ const DSDataSource& DataSourceManager::outermostSource(const DSDataSource& sourc
     return node ? node->source->recordHolder() : source;
 }
 
+DWORD DataSourceManager::readingOf(DWORD handle) const {
+    const auto readingOfNode = [](const DSDataNode& node) {
+        return node.source->recordHolder().run().reading;
+    };
+    const auto found = nodes_.find(handle);
+    if (found != nodes_.end()) return readingOfNode(found->second);
+    DWORD latest = 0;
+    for (const auto& [other, node] : nodes_) {
+        if (node.isRoot) latest = std::max(latest, readingOfNode(node));
+    }
+    return latest;
+}
+
 }  // namespace varnock

@@ -158,25 +158,18 @@ public:
     // Marks the report's changes as unhandled: until the next check, a save writes only the raw records.
     void markOutOfDate() noexcept { changesHandled_ = false; }
 
-    // --- The current run, and the former run that may replace it (former_run.cpp).
+    // --- The current run, and the former run that may replace it (former_run.cpp has the rules).
     const RecordRun& run() const noexcept { return run_; }
     // Returns the run that is restored if the current pass fails, or null.
     const RecordRun* formerRun() const noexcept { return former_.get(); }
     // Whether there is a former run and no pass has begun to replace it.
     bool isWaiting() const noexcept;
     void restoreFormerRun();
-    // Called for a subreport with the main report's source that shows it. Restores the subreport's former run
-    // if only that one belongs to the same read of the main report.
-    void followRecordsAround(const DSDataSource& source);
-    bool isBelowOtherRecords() const noexcept {
-        return run_.valid.savedRecords && run_.readingAround != readingAround_;
-    }
-    // Whether the records of a subreport are older than those of the main report. Until somebody shows the
-    // subreport again, `isBelowOtherRecords` can't tell.
-    bool isOlderThanMainReport() const { return isOlderThanMainReport(run_); }
-    // Whether new records have replaced a former run that lacks their columns or is older than the main
-    // report.
-    bool isFormerRunOutdated() const;
+    // Called for a subreport with the main report's source that shows it.
+    void followMainReport(const DSDataSource& source);
+    // Whether the records of a subreport are older than those of the main report. They are then read again
+    // before they are shown, and a file leaves them out.
+    bool isOlderThanMainReport() const;
     // Drops the former run if a pass has replaced it.
     void dropFormerRun(bool evenForViewer = false) noexcept;
     // Switches to `analysis`: the next pass rereads the saved records without the columns that `analysis`
@@ -346,7 +339,6 @@ private:
 
     // --- former_run.cpp
     void setRecordsAside();
-    bool isOlderThanMainReport(const RecordRun& run) const;
     ErrorNumber compareWithFormerRun();
 
     // --- older_records.cpp
@@ -366,8 +358,10 @@ private:
 
     // The current run, which may still be incomplete.
     RecordRun run_;
-    // The run to restore if a pass fails or is cancelled.
+    // The run to restore if a pass fails or is cancelled, and since when it has been set aside, in the
+    // numbers of `RecordRun::reading`.
     std::unique_ptr<RecordRun> former_;
+    DWORD asideSince_ = 0;
     bool changesHandled_ = false;
 
     Counts counts_;
@@ -387,10 +381,9 @@ private:
     bool totallerTakesSortedInput_ = false;
     DWORD totalsVersion_ = 0;
     ValueAge age_;
-    // For a subreport: the handle of the main report's source that it follows, and the number of the read
-    // that gave the main report its records.
+    // For a subreport: the handle of the main report's source that shows it. None if only viewers open it, on
+    // demand.
     DWORD mainHandle_ = 0;
-    DWORD readingAround_ = 0;
     SideStream totallerStream_;
     bool totallerIsImploded_ = false;
     bool isLoadingTotaller_ = false;

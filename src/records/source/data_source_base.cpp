@@ -188,7 +188,7 @@ bool DSDataSourceBase::isHalted() const {
 void DSDataSourceBase::addLinkedDataSource(DSDataSourceBase& source) {
     const auto [entry, isNew] = links_.try_emplace(source.handle());
     const DSDataSource* const shown = recordHolder().sourceOfRecords();
-    source.recordHolder().followRecordsAround(shown ? *shown : recordHolder());
+    source.recordHolder().followMainReport(shown ? *shown : recordHolder());
     entry->second.generation = generation_;
     entry->second.age = recordHolder().age_;
     if (!isNew) return;

@@ -246,6 +246,7 @@ ErrorNumber DSDataSource::beginReading(DSStatusSink* sink) {
         if (!error && hasConstants) error = evaluateConstantFormulas();
         if (error) return setError(sourceErrors::beginningToRead, error);
         run_.selection = ReadSelection(document());
+        if (!getDataSourceManager().isSearching()) run_.reading = document().getNextGeneration();
         run_.analysis->forgetUnreadSummaries();
     }
     const bool inOrder = totallerTakesSortedInput_ || run_.analysis->sortKeys().empty();
@@ -364,20 +365,12 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     const bool isSearching = getDataSourceManager().isSearching();
     if (ErrorNumber error = isSearching && former_ ? compareWithFormerRun() : errors::none) return error;
     if (ErrorNumber error = keepFinalVariables()) return error;
-    if (!run_.previousRecords) run_.readingAround = readingAround_;
-    if (!isSearching && !run_.previousRecords) {
-        ++age_.readings;
-        run_.reading = document().getNextGeneration();
-    }
+    if (!isSearching && !run_.previousRecords) ++age_.readings;
     forgetEarlierRecords();
     run_.analysis->markRecordsRead();
     run_.valid = {.savedRecords = true, .formulas = true};
-    // The former runs of a report and its subreports are restored together, so they are kept while any new
-    // run may still fail.
-    const bool isAlone = document().rootData().subreportDocuments().empty();
-    const bool isBelowSame = former_ && former_->readingAround == run_.readingAround;
-    if (former_ && !isSearching && (isAlone || (isBelowSame && former_->analysis == run_.analysis)))
-        dropFormerRun();
+    // With subreports, keeps the former run until they have been read, too.
+    if (former_ && !isSearching && document().rootData().subreportDocuments().empty()) dropFormerRun();
     return finishTotals(sink);
 }
 

@@ -1,5 +1,16 @@
-// The former run: its records are kept until a new pass has replaced them, and are restored if that pass
-// fails, is cancelled or never begins.
+// The former run: the last records of a source that were complete. A report and its subreports keep theirs
+// until all of them have been read again. If this fails or is cancelled, or if the changes that needed other
+// records are undone, the former runs return.
+//
+// What must always hold:
+// - Former runs are dropped only when a report without subreports has been read, or when the last page, an
+//   export or a save has also read the subreports (`releaseSubreportDataSources`). A search drops them at its
+//   beginning, because it sets the present records aside, and always returns to these.
+// - If the main report's former run returns, so do those of the subreports that were read in the meantime.
+// - After a save with data, there are none: it has either completed the new records, or restored all former
+//   ones (`DataSourceManager::prepareToStore`).
+// - A subreport's records may be newer than the main report's, but never older. Older ones are read again
+//   before they are shown, and no file contains them (`isOlderThanMainReport`).
 #include "foundation/logs/diagnostics_log.h"
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
@@ -26,6 +37,7 @@ void DSDataSource::setRecordsAside() {
     // If a pass is unfinished, drops its results and keeps only the older records that it was rereading.
     if (!run_.valid.savedRecords) invalidateSavedRecords();
     former_ = std::make_unique<RecordRun>(run_);
+    asideSince_ = document().getNextGeneration();
     run_.view = new DSDataView;
     forgetRecords();
 }
@@ -93,31 +105,25 @@ void DSDataSource::restoreFormerRun() {
     run_.valid.totaller = false;
     counts_.read = getSavedRecordCount();
     if (variables_->copyFrom(run_.finalVariables.get())) run_.valid.formulas = false;
+    // Subreports that were read in the meantime return to their former records, too.
+    for (const DSDataSourceBase* linked : linkedDataSources()) {
+        DSDataSource& subreport = linked->recordHolder();
+        if (subreport.former_ && subreport.run_.reading > asideSince_ &&
+            subreport.former_->reading >= run_.reading)
+            subreport.restoreFormerRun();
+    }
 }
 
-void DSDataSource::followRecordsAround(const DSDataSource& source) {
-    // If the subreport follows the source of the whole report, it continues to do so when a viewer opens a
-    // group, although the group may have read records of its own.
+void DSDataSource::followMainReport(const DSDataSource& source) {
+    // If a viewer opens a group, its subreports still follow the whole report, although the group may have
+    // read records of its own.
     const DSDataSource& report = source.getDataSourceManager().outermostSource(source);
-    const DSDataSource& main = mainHandle_ == report.handle() ? report : source;
-    const DWORD reading = main.run().reading;
-    // Keeps newer records that belong to another source of the main report.
-    if (mainHandle_ != main.handle() && run_.valid.savedRecords && run_.reading > reading) return;
-    mainHandle_ = main.handle();
-    readingAround_ = reading;
-    if (isBelowOtherRecords() && former_ && former_->readingAround == reading) restoreFormerRun();
+    if (mainHandle_ != report.handle()) mainHandle_ = source.handle();
 }
 
-bool DSDataSource::isOlderThanMainReport(const RecordRun& run) const {
-    if (!run.valid.savedRecords) return false;
-    const std::vector<DSDataSourceBase*> sources = document().rootData().dataSourceManager().dataSources();
-    const auto main = std::ranges::find(sources, mainHandle_, &DSDataSourceBase::handle);
-    return main != sources.end() && run.readingAround < (*main)->recordHolder().run().reading;
-}
-
-bool DSDataSource::isFormerRunOutdated() const {
-    return former_ && run_.valid.savedRecords &&
-           (!former_->layout->hasAllColumnsOf(*run_.layout) || isOlderThanMainReport(*former_));
+bool DSDataSource::isOlderThanMainReport() const {
+    return run_.valid.savedRecords && document().isSubreport() &&
+           run_.reading < document().rootData().dataSourceManager().readingOf(mainHandle_);
 }
 
 ErrorNumber DSDataSource::switchAnalysis(FirstPassAnalysisObject& analysis) {

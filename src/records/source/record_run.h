@@ -63,10 +63,9 @@ struct RecordRun {
     DSConstantRecordBuffer constants;
     // The constant database values of older files, whose texts have one byte per character.
     std::vector<BYTE> narrowConstants;
-    // Identifies the pass that read these records from the database. In a subreport, `readingAround`
-    // identifies the pass that had read the main report's records by then.
+    // The number of the read that gave these records. The numbers rise in the whole report, so they tell
+    // whether a subreport's records are older than those of the main report.
     DWORD reading = 0;
-    DWORD readingAround = 0;
     LONG dataDate = -1;
     LONG dataTime = -1;
 };

@@ -106,7 +106,8 @@ ErrorNumber prepareSubreportData(const RDSubreportObject& subreport, const DSRep
     ErrorNumber error = findSource(subreport, run, cursor, continueAll && !isLeftOut, source);
     // Doesn't read a subreport again if it is hidden or shown only on demand: the file leaves out its records
     // if they are older than the report's.
-    if (!error && isLeftOut && (!source || source->recordHolder().isBelowOtherRecords())) return errors::none;
+    if (!error && isLeftOut && (!source || source->recordHolder().isOlderThanMainReport()))
+        return errors::none;
     if (!error && (!source || !source->getDataSourceManager().isReadyForFile(*source))) {
         if (!continueAll) {
             done = false;

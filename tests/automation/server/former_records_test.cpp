@@ -273,15 +273,45 @@ TEST_F(Figures, FormerRecordsCanBePrintedAfterASaveWithoutTheDatabase) {
     EXPECT_EQ(printedRows(report), before);
 }
 
-TEST_F(Figures, APageWithANewColumnCanBeShownAfterASaveWithoutTheDatabase) {
+TEST_F(Figures, AReportHasItsFormerRecordsAfterASaveOverItsOwnFileWithoutTheDatabase) {
     const std::vector<std::string> before = printedBeforeAChange();
+    const std::string file = folder.path("saved.rpt");
+    report.Save(file);
+    report = application.OpenReport(file, qvOpenReportByTempCopy);
+    // The first page has new records, but the save can't read the subreports of the others.
     show(report, "GH1", {"{Customers.Region}"});
     readFirstPage();
     std::filesystem::rename(database, folder.path("away.db"));
-    report.Save(folder.path("saved.rpt"));
-    EXPECT_NO_THROW(readFirstPage());
+    report.Save(file);
+    EXPECT_THAT(failureOf([&] { readFirstPage(); }).text, HasSubstr("was not found"));
     sectionOf(report, "GH1").DeleteObject(2);
     EXPECT_EQ(printedRows(report), before);
+    EXPECT_EQ(printedRows(reopened(report)), before);
+}
+
+TEST_F(Figures, AFileHasAllFormerRecordsIfASubreportCannotBeRead) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    const std::vector<std::string> before = printedRows(report);
+    show(report, "GH1", {"{Customers.Region}"});
+    failAt("CustomerId = 1");
+    std::filesystem::rename(database, folder.path("away.db"));
+    const Report saved = reopened(report);
+    sectionOf(saved, "GH1").DeleteObject(1);
+    EXPECT_EQ(printedRows(saved), before);
+}
+
+TEST_F(Figures, AFileHasTheSubreportsOfAllPagesEvenIfOnlyPagesTellWhetherTheyAreShown) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    sectionOf(report, "D")
+        .ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, "PageNumber < 1");
+    printedRows(report);
+    show(report, "GH1", {"{Customers.Region}"});
+    // The save formats all pages, with the events that hosts get during a job.
+    const auto listener = sectionOf(report, "GH1").format([] {});
+    const Report saved = reopened(report);
+    EXPECT_NO_THROW(sectionOf(report, "GH1").Height(500));
+    std::filesystem::rename(database, folder.path("away.db"));
+    EXPECT_EQ(printedRows(saved), printedRows(report));
 }
 
 TEST_F(Figures, ASaveCompletesARefreshOfAnOpenedReport) {
@@ -345,6 +375,15 @@ TEST_F(Figures, ASaveAfterASearchReadsNothing) {
     runSqlite(database, "UPDATE Orders SET Id = Id + 1000");
     EXPECT_EQ(printedRows(reopened(report)), before);
     EXPECT_EQ(printedRows(report), before);
+}
+
+TEST_F(Figures, ASearchKeepsTheRecordsThatItHasReadForANewColumn) {
+    printedBeforeAChange();
+    show(report, "GH1", {"{Customers.Region}"});
+    throwIfFailed(report.as<IVarnockReportSourceEx>()->Search(1, nullptr, nullptr, nullptr, {}, 1, 0,
+                                                              Bstr(u"{Customers.Town} <> ''").get()));
+    std::filesystem::rename(database, folder.path("away.db"));
+    EXPECT_NO_THROW(readFirstPage());
 }
 
 TEST_F(Figures, AFileHasTheRecordsOfTheCustomersThatAreShown) {
