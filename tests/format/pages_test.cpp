@@ -188,6 +188,24 @@ TEST(Pages, KeepColumnsAndLabelsApart) {
     }
 }
 
+// In each second row, an order fits, but not the empty section below it.
+TEST(Pages, EndWhereNoColumnHasRoom) {
+    ShortPages report;
+    report.clear(report.header(1));
+    report.report().reportKind = ReportKind::multiColumn;
+    report.report().detailColumnLayout.detailWidth = 2800;
+    report.report().detailColumnLayout.direction = ColumnDirection::acrossThenDown;
+    report.fields().findFormulaFieldByName(u"Id")->setFormulaText(
+        u"ToText({Orders.Id}, 0) + If {Orders.Id} Mod 2 = 0 Then Chr(10) + 'urgent' Else ''",
+        QVFormulaSyntax::varnock);
+    report.details().objects().front()->formatToChange().canGrow = true;
+    RDArea& area = *report.details().area();
+    report.report().addSection(area.areaPair()->createSection(true, 1));
+    area.sections()[1]->setHeight(rowHeight);
+    area.options().keepTogether = true;
+    EXPECT_EQ(report.shown(), "1 2urgent 3 / 4urgent 5 / 6urgent 7 / 8urgent 9 / 10urgent 11 12urgent");
+}
+
 TEST(Pages, HaveTheTotalsOfGroupsAtTheirBottom) {
     for (const bool isForArea : {false, true}) {
         ShortPages report;

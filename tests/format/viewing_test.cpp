@@ -1,5 +1,6 @@
 // What viewers request beside the pictures of pages, such as page counts, texts and groups.
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include "designs.h"
 #include "foundation/containers/option_map.h"
@@ -119,6 +120,20 @@ TEST_F(Viewers, GetCollectedTextsOfFormulasInAnyOrderAlthoughFewPagesKeepThem) {
         EXPECT_EQ(textOfPage(*sales.page(number)), pages[number - 1]) << number;
         EXPECT_LE(pagesThatKeepIt(), 9u) << number;
     }
+}
+
+TEST_F(Viewers, GoBackThroughALongTextInLittleMemory) {
+    sales.select(u"{Orders.Id} = 1");
+    sales.setContentSize({9000, 100 * designs::rowHeight});
+    RDFieldDefinition& text = sales.addFormula(u"Text", u"ReplicateString('line' + Chr(10), 8000)");
+    RDFieldObject& lines = sales.addField(text, sales.details(), designs::column(0));
+    lines.formatToChange().canGrow = true;
+    const auto pages = static_cast<DWORD>(sales.texts().size());
+    ASSERT_GT(pages, 50u);
+    const auto allocated = [] { return ::mallinfo2().uordblks + ::mallinfo2().hblkhd; };
+    const std::size_t before = allocated();
+    for (DWORD number = pages; number > 0; --number) sales.page(number);
+    EXPECT_LT(allocated(), before + (50 << 20));
 }
 
 TEST_F(Viewers, FindAPictureOfTheFirstPageInTheSummary) {

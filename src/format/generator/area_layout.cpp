@@ -184,12 +184,15 @@ ErrorNumber PageBuilder::beginPageIfNeeded(const AreaRun& run, const PFSectionWo
         (shown || pendingPage_->isAskedFor || mayBeginPageBlank(run.entry))) {
         pendingPage_->start = mark;
         pendingPage_->start->point.isEmptyPage = mayStayEmpty;
+        if (!shown) endBlankPage();
     }
     if (pendingPage_ && shown) {
         ResumePoint& point = pendingPage_->start->point;
         point.isEmptyPage = false;
-        if (!takesSectionsAlong() && cursor_.getPosition() != point.position)
+        if (!takesSectionsAlong() && cursor_.getPosition() != point.position) {
             point.firstShown = {cursor_.getPosition(), cursor_.runningTotals()};
+            point.firstShownLevel = run.entry.level;
+        }
         breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
     }
     return errors::none;
@@ -315,6 +318,26 @@ void PageBuilder::waitForContents(const AreaRun& run, Mark mark) {
     pendingPage_ = PendingPage{.mayStartColumn = run.entry.isInColumns};
     const bool isKept = run.start && run.firstIndex;
     if (isKept || mayBeginPageBlank(run.entry)) pendingPage_->start = isKept ? *run.start : std::move(mark);
+    endBlankPage();
+}
+
+void PageBuilder::endBlankPage() {
+    if (!start_.firstShown || !pendingPage_->start || pendingPage_->start->point.isEmptyPage) return;
+    const DWORD record = cursor_.getCurrentRecordNumber();
+    const auto shown = static_cast<DWORD>(start_.firstShown->position.current.record);
+    if (record >= shown || !page_->hasBody() || page_->showsAnything()) return;
+
+    ResumePoint& point = pendingPage_->start->point;
+    point.firstShown = start_.firstShown;
+    point.firstShownLevel = start_.firstShownLevel;
+    // Finds the innermost group that contains both records.
+    point.openLevel = 0;
+    while (point.openLevel < point.firstShownLevel &&
+           cursor_.getLastRecordOfGroup(record, point.openLevel + 1) >= shown) {
+        ++point.openLevel;
+    }
+    if (keptGroup_ && keptGroup_->level > point.openLevel) keptGroup_.reset();
+    breakAt(std::move(*pendingPage_->start), pendingPage_->mayStartColumn);
 }
 
 ErrorNumber PageBuilder::breakInSection(AreaRun& run, const Options& options, Mark& mark,

@@ -207,6 +207,8 @@ ErrorNumber PageBuilder::layoutColumns() {
         page_->flow().startNextColumn();
         if (ErrorNumber error = openCursor(resume)) return setError(pageErrors::openingCursor, error);
         if (ErrorNumber error = layoutRecords(&resume)) return error;
+        // Stops if nothing fits into this column, because the next one has no more room.
+        if (break_ && !break_->point.isBeyond(resume)) break;
     }
     if (break_ && keptGroup_ && page_->sections().size() > keptGroup_->start.sectionCount) {
         breakAt(std::move(keptGroup_->start), false);

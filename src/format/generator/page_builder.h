@@ -189,6 +189,9 @@ private:
     // Handles a section that shows nothing and has no room: only a later section with contents begins a new
     // page.
     void waitForContents(const AreaRun& run, Mark mark);
+    // Ends a page that is full but shows nothing, and so is left out, if a later record is known to show
+    // something. Otherwise, each of many such pages would read all records up to that one.
+    void endBlankPage();
     ErrorNumber placeSection(AreaRun& run, const PFSectionWorkEntry& entry, const Options& options,
                              const ResumePoint* continuation, Mark& mark);
     ErrorNumber breakInSection(AreaRun& run, const Options& options, Mark& mark, SectionResult& result);

@@ -9,7 +9,7 @@ namespace varnock {
 
 namespace {
 
-// The number of newest states that keep data which could be made again.
+// How many states keep data which could be made again: only those that were made last.
 constexpr std::size_t statesWithCaches = 3;
 // If variables are large, only the first of every `pagesToFirst` pages keeps them. A formula may collect
 // names over a million records, and a copy for each page would take a gigabyte.
@@ -75,7 +75,11 @@ bool PFPageList::addPage(std::shared_ptr<PFPageFormatState> state) {
     assert(index <= states_.size());
     if (state->runIndex < runPageCounts_.size())
         state->runPageCount = std::max(runPageCounts_[state->runIndex], state->logicalPageNumber);
-    if (index >= statesWithCaches) shrink(index - statesWithCaches);
+    if (recent_.empty() || recent_.back() != index) recent_.push_back(index);
+    if (recent_.size() > statesWithCaches) {
+        if (recent_.front() < states_.size()) shrink(recent_.front());
+        recent_.pop_front();
+    }
     if (index == states_.size()) {
         states_.push_back(std::move(state));
         isFinal_ = false;
@@ -103,9 +107,6 @@ void PFPageList::shrink(std::size_t index) {
 }
 
 const std::shared_ptr<PFPageFormatState>& PFPageList::returnTo(DWORD number) {
-    if (findPage(number)->hasVariables()) return findPage(number);
-    // Releases the copies of large variables that pages have stored when they were made again.
-    for (std::size_t index = 0; index + statesWithCaches < states_.size(); ++index) shrink(index);
     while (!findPage(number)->hasVariables()) --number;
     return findPage(number);
 }

@@ -2,6 +2,7 @@
 // it. Only if its formula variables were too large to keep, the pages from an earlier one on are made again.
 #pragma once
 
+#include <deque>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -35,13 +36,14 @@ struct ResumePoint {
     // The level of the innermost group that has more to show. Headers of deeper groups aren't repeated,
     // because nothing more of these groups is shown.
     WORD openLevel = std::numeric_limits<WORD>::max();
-    // The record of the first section that is shown, if hidden or blank sections of earlier records come
-    // before it.
+    // The record and the level of the first section that is shown, if hidden or blank sections of earlier
+    // records come before it.
     struct Record {
         ReadPosition position;
         std::shared_ptr<const DSGroupSummaries> runningTotals;
     };
     std::optional<Record> firstShown;
+    WORD firstShownLevel = 0;
     // Whether the section is empty but has the page to itself, for instance for the back of a sheet.
     bool isEmptyPage = false;
     // The states of the objects that the page break has divided.
@@ -138,6 +140,8 @@ private:
     void finaliseObjects(std::size_t index) const;
 
     std::vector<std::shared_ptr<PFPageFormatState>> states_;
+    // The indices of the states that were made last, from the oldest on.
+    std::deque<std::size_t> recent_;
     // For each run of page numbers (`runIndex`), the number of its pages at the last count. New page states
     // use it until the next count.
     std::vector<DWORD> runPageCounts_;

@@ -77,9 +77,21 @@ DSGroupSummaries::DSGroupSummaries(const DSSummaryInfoList& list) : results_(lis
     summaries_.build(list);
 }
 
-std::shared_ptr<const DSGroupSummaries> DSGroupSummaries::atGroupStart() const {
+std::shared_ptr<const DSGroupSummaries> DSGroupSummaries::atGroupStart(WORD level) const {
     auto start = std::make_shared<DSGroupSummaries>(*this);
-    if (groupStart_) start->summaries_ = *groupStart_;
+    if (!groupStart_) return start;
+    start->summaries_ = *groupStart_;
+    DSSummaryValues& values = start->summaries_.values;
+    for (WORD index = 0; index < values.size(); ++index) {
+        const auto* total = static_cast<const RDRunningTotalFieldDefinition*>(values.getSummaryField(index));
+        const RDRunningTotalCondition* condition = total ? total->evaluateCondition() : nullptr;
+        if (!condition || condition->kind() != QVRunningTotalCondition::changeOfGroup ||
+            condition->groupLevel() > level) {
+            continue;
+        }
+        values.resetSummary(index);
+        values.mergeSlot(index, summaries_.values, index);
+    }
     return start;
 }
 

@@ -910,6 +910,18 @@ TEST_F(HostLayout, PageNumbersGoOnWhereTheFooterThatRestartsThemHasMoved) {
     EXPECT_THAT(rows, Contains("Page 2 of 2"));
 }
 
+TEST_F(HostLayout, ThousandsOfGroupsWithoutContentsPrintQuickly) {
+    const Report days = newListOfDays(1, 20'000, {"{Days.Day} \\ 19000", "{Days.Day}"});
+    objectOf<FieldObject>(days, "D", 1).Suppress(true);
+    areaOf(days, "GH1").RepeatGroupHeader(true);
+    show(days, "GH1", {"{@Group0}"});
+    show(days, "GF1", {"Count({Days.Day}, {@Group0})"});
+    const std::clock_t start = std::clock();
+    // The pages between a header and its footer are blank, and so are left out.
+    EXPECT_THAT(printedRows(days), ElementsAre("0.00", "0.00", "18,999", "1.00", "1.00", "1,001"));
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+}
+
 TEST_F(HostLayout, RunningTotalsCountEachGroupAndEndWithThePage) {
     // Groups by month, and then by week.
     const Report days = newListOfDays(1, 120, {"({Days.Day} - 1) \\ 40", "{Days.Day} \\ 7"});
