@@ -184,6 +184,25 @@ TEST(ViewerRequest, SubreportsOnDemandAreNeverOlderThanTheReport) {
     EXPECT_NE(openSubreport(), former);
 }
 
+TEST(ViewerRequest, OpensSubreportsWithTheSharedVariablesOfTheirPlace) {
+    ExportedSales sales(8, 0);
+    const CString passed = u"WhilePrintingRecords; Shared NumberVar passed";
+    sales.addField(sales.addFormula(u"Pass", passed + u" := {Orders.Id}"), sales.details(),
+                   designs::column(0));
+    RDSubreportObject* object = nullptr;
+    const PageDesigner orders = sales.addSubreportOfOrders(sales.details(), {1600, 60, 6000, 300}, &object);
+    object->setOnDemand(true);
+    orders.addField(orders.addFormula(u"Passed", passed), orders.footer(0), designs::column(0));
+    std::set<std::string> shown;
+    for (LONG y = 0; y < 8000; y += 100) {
+        PageRequestContext view;
+        if (sales.request.drill(nullptr, 1, {2000, y}, view, {}) == S_OK)
+            shown.insert(csvOfView(sales, view));
+    }
+    EXPECT_THAT(shown,
+                testing::ElementsAre("1\r\n", "2\r\n", "3\r\n", "4\r\n", "5\r\n", "6\r\n", "7\r\n", "8\r\n"));
+}
+
 TEST(ViewerRequest, FindsTextsInSubreportsAndGrids) {
     ExportedSales sales(20, 1);
     sales.clear(sales.header(1));

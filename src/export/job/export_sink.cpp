@@ -62,6 +62,10 @@ ErrorNumber ExportSink::readRecords() {
 
     const ErrorNumber error = guarded([&] {
         if (ErrorNumber failure = cursor_.seekAndRestore({}, nullptr)) return failure;
+        // A subreport on demand begins with the shared variables of its place, as on its pages.
+        const FLFormulaVariableSet* const given = source_->parameters().formulaVariables();
+        if (ErrorNumber failure = given ? cursor_.getVariableSet()->copyFrom(given) : errors::none)
+            return failure;
         if (ErrorNumber failure = cursor_.startRunningTotals()) return failure;
         cursor_.setPageNumber(1);
         return cursor_.setPageCount({}, 1);

@@ -205,6 +205,8 @@ ErrorNumber FormatRegistry::writeMainPage(const PFFormattedPage& page, const Kno
 
 ErrorNumber FormatRegistry::writeDefinitionObjects(const RDReportDefinition& report) {
     const bool describesFields = !hasOption(pageOption::values, pageOption::textsOnly);
+    // Names all objects at once: otherwise, their names would depend on which page is shown first.
+    const_cast<RDReportDefinition&>(report).registerSectionNames();
     ErrorNumber error = writeMark(pageTag::objects);
     if (!error) {
         error = writeEach(reports_[&report].objects.kept(), [&](const RDReportObject* object) {

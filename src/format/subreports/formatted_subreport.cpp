@@ -2,6 +2,7 @@
 #include "format/subreports/formatted_subreport.h"
 
 #include "fields/definitions/formula_field.h"
+#include "fields/manager/field_manager.h"
 #include "fields/values/value_formatter.h"
 #include "format/records/format_registry.h"
 #include "format/sections/formatted_section.h"
@@ -12,6 +13,7 @@
 #include "model/objects/subreport_object.h"
 #include "model/report/report_definition.h"
 #include "records/cursor/record_cursor.h"
+#include "records/parameters/source_parameters.h"
 #include "records/source/subreport_data.h"
 
 namespace varnock {
@@ -121,7 +123,19 @@ void PFFormattedSubReportObject::recordFormatUse(FormatRegistry& registry) const
 
 // --- On demand
 
+ErrorNumber PFFormattedOnDemandSubReportObject::makeSubreportParameters(
+    const DSReportParameters& run, DSDataSourceParameters& parameters) const {
+    const ErrorNumber error = PFFormattedSubReportObject::makeSubreportParameters(run, parameters);
+    // Replaces the present values, which are those of the page that was laid out last.
+    if (!error && sharedVariables_) parameters.setFormulaVariables(sharedVariables_.get());
+    return error;
+}
+
 ErrorNumber PFFormattedOnDemandSubReportObject::formatSubreport(const FormatArguments& arguments) {
+    if (subreportObject().getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr)) {
+        sharedVariables_ = FLFormulaVariableSet::create(*arguments.cursor.getVariableSet(),
+                                                        FLFormulaVariableSet::Mode::sharedOnly);
+    }
     if (arguments.state) return caption_.resume(*this, arguments, 0);
     CString caption = subreportObject().getSubreportDocument()->reportName;
     if (ErrorNumber error =

@@ -3,6 +3,7 @@
 
 #include "fields/formats/font_colour_format.h"
 #include "format/objects/flowing_text.h"
+#include "formula/variables/variable_set.h"
 
 namespace varnock {
 
@@ -19,7 +20,7 @@ public:
     bool canDrillDown() const final { return true; }
     ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const final;
     ErrorNumber makeSubreportParameters(const DSReportParameters& run,
-                                        DSDataSourceParameters& parameters) const final;
+                                        DSDataSourceParameters& parameters) const override;
     void recordFormatUse(FormatRegistry& registry) const override;
 
     const RDSubreportObject& subreportObject() const noexcept;
@@ -93,6 +94,8 @@ public:
         return caption_.findText(search, position);
     }
     const FlowingText& caption() const noexcept { return caption_; }
+    ErrorNumber makeSubreportParameters(const DSReportParameters& run,
+                                        DSDataSourceParameters& parameters) const override;
     void recordFormatUse(FormatRegistry& registry) const override;
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
 
@@ -100,6 +103,8 @@ private:
     ErrorNumber formatSubreport(const FormatArguments& arguments) override;
 
     FlowingText caption_;
+    // The shared variables at this place of the report, if the subreport uses any.
+    CountedPtr<FLFormulaVariableSet> sharedVariables_;
 };
 
 }  // namespace varnock

@@ -117,6 +117,18 @@ TEST_F(Viewers, HaveTheButtonsThatTheHostNames) {
     }
 }
 
+TEST_F(Viewers, DontChangeTheNamesOfObjectsInXml) {
+    std::vector<std::string> files;
+    for (const bool isViewed : {false, true}) {
+        const Report totals = ordersByProduct();
+        for (const char* section : {"RH", "GF1"}) show(totals, section, {"{Orders.Id}"});
+        if (isViewed) firstPageOf(totals.PageEngine().CreatePageGenerator(arrayOf(0)));
+        exportTo(totals, folder.path("names.xml"), qvEFTXML);
+        files.push_back(folder.read("names.xml"));
+    }
+    EXPECT_EQ(files[0], files[1]);
+}
+
 TEST_F(Viewers, RenderOneGroupAsHtml) {
     const auto page = engine.CreatePageGenerator(arrayOf(1), 1).Pages().Item(1);
     const auto html = [&](QVRenderResultType type) {
