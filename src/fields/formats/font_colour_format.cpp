@@ -186,7 +186,7 @@ void RDFontColour::discardHighlightingCode() {
 }
 
 ErrorNumber RDFontColour::save(TslvStream& stream) const {
-    if (!font) return setError(errors::notSupported);
+    if (!font) return setError(errors::notSupported, errors::none, CString(noFontAdvice));
     if (ErrorNumber error = ConditionedFormat::save(stream)) return error;
     if (ErrorNumber error = FontManager::writeFontRecord(stream, *font)) return error;
     return saveMark(stream, fontColourEndTag);

@@ -16,6 +16,7 @@
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
 #include "model/objects/field_object.h"
+#include "platform/fonts/font_catalogue.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -330,9 +331,11 @@ void PFFormattedOtherFieldObject::updateForPage(FormatEnvironment& environment) 
 }
 
 void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT origin) const {
+    if (!context.device()) return;
     LogicalFont* const font = fontColour().font.get();
-    if (!context.device() || !font || consumedHeight() >= reportObject().insets().top + font->height())
-        return;
+    // Numbers and dates can be exported as texts without a font, but a drawn page would lack them.
+    if (!font) orThrow(setError(errors::notSupported, errors::none, CString(noFontAdvice)));
+    if (consumedHeight() >= reportObject().insets().top + font->height()) return;
     RECT box = getContentRect(origin);
     // The upper part of a divided line is on the previous page.
     std::optional<ClipScope> clip;

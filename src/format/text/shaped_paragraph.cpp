@@ -6,6 +6,7 @@
 
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
+#include "platform/fonts/font_catalogue.h"
 
 namespace varnock {
 
@@ -84,7 +85,8 @@ ErrorNumber ShapedParagraph::shape(const StyledParagraph& paragraph, CZDrawConte
     if (!rightToLeft && cutIntoItems(paragraph, {}, context)) return errors::none;
     items_.clear();
     const std::vector<TextItem> scripts = itemizeText(paragraph.text, rightToLeft);
-    return cutIntoItems(paragraph, scripts, context) ? errors::none : setError(errors::notSupported);
+    if (cutIntoItems(paragraph, scripts, context)) return errors::none;
+    return setError(errors::notSupported, errors::none, CString(noFontAdvice));
 }
 
 void ShapedParagraph::measureUnits() {

@@ -9,6 +9,11 @@
 
 namespace varnock {
 
+// What to tell hosts if texts can't be measured or drawn.
+inline constexpr TextView noFontAdvice =
+    u"No font can be read here. Install some, such as Debian's fonts-liberation, unless too many files are "
+    u"open.";
+
 class FontCatalogue {
 public:
     // From now on, uses only fonts in these folders, or all installed fonts if `folders` is empty. Existing

@@ -380,6 +380,24 @@ class PythonHost(unittest.TestCase):
             os._exit(0)"""], timeout=60)
         self.assertEqual(answer, b'made')
 
+    def test_a_machine_without_fonts_is_told_to_install_some(self):
+        self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
+        self.report.SavePreviewPicture = True
+        # Only drawn numbers need a font, and pages are useful without their preview picture.
+        steps = {'Save("again.rpt")': 'fonts-liberation',
+                 'PrintOutEx(False, 1, False, 1, 1, "orders.pdf")': 'fonts-liberation',
+                 'PageEngine.CreatePageGenerator([]).Pages[1].RenderEPF(qvUISafeArrayType)': '^$'}
+        with tempfile.TemporaryDirectory() as folder:
+            self.report.Save(os.path.join(folder, 'orders.rpt'))
+            settings = pathlib.Path(folder, 'fonts.conf')
+            settings.write_text('<fontconfig/>', encoding='utf-8')
+            for step, message in steps.items():
+                answer = subprocess.run(
+                    [sys.executable, '-c', f'from varnock import *; Application().OpenReport("orders.rpt").{step}'],
+                    cwd=folder, env={**os.environ, 'FONTCONFIG_FILE': str(settings)}, stderr=subprocess.PIPE, text=True,
+                    timeout=60, check=False)
+                self.assertRegex(answer.stderr, message, step)
+
     def test_mistakes_are_explained(self):
         report = self.report
         footer = report.Sections['RF']
