@@ -125,10 +125,10 @@ TEST(ChartEngine, ValuesBetweenMissingOnesAreDrawn) {
 }
 
 TEST(ChartEngine, BarsAreAsLongAsTheirValuesAndAreHitThere) {
-    for (short isUpright : {1, 0}) {
+    for (const auto& [isUpright, sign] : {std::pair<short, double>{1, 1}, {0, 1}, {1, -1}}) {
         EngineGraph chart({2, 8});
         chart.set(attribute::isUpright, isUpright);
-        chart.fill({{300, 100, -200}});
+        chart.fill({{300 * sign, 100 * sign, -200}});
         chart.picture();
         double lengths[3];
         for (short group = 0; group < 3; ++group) {

@@ -126,6 +126,23 @@ TEST(ChartFigures, RoundHalvesUpAsFieldsDo) {
     for (const char* text : {"9", "3"}) EXPECT_TRUE(large.contains(text)) << text;
 }
 
+TEST(ChartFigures, OfAnAxisAreShortenedToThousandsAndMillions) {
+    for (const auto& [value, text] : {std::pair<double, std::string>{8e3, "8K"}, {8e6, "8M"}}) {
+        LabelledChart chart({2, 8}, {{value}}, {8640, 5400}, 0);
+        chart.set(attribute::dataAxisAutoScale, 1);
+        EXPECT_GT(std::ranges::count(chart.drawn().texts, text), 0) << text;
+    }
+}
+
+TEST(ChartFigures, OfSmallSlicesAndOfLossesHaveTheirOwnPlace) {
+    LabelledChart pie({4, 0}, {{96}, {4}});
+    pie.drawn();
+    EXPECT_TRUE(pie.placeOf({object::sliceLabel, 1, 0}));
+    LabelledChart bars({2, 4}, {{50}, {-30}});
+    EXPECT_TRUE(bars.drawn().whiteTexts.contains("50"));
+    EXPECT_LE(bars.placeOf({object::riser, 0, 0})->bottom, bars.placeOf({object::riser, 1, 0})->top + 20);
+}
+
 TEST(ChartFigures, OfLinesAreBesideTheirPointsAndNotOnALine) {
     const Table tables[] = {{{2035, 2044, 2204, 2503, 2744, 2651}},
                             {{-7, -1, 5, 12, 4, -5}, {5, 6, 9, 30, 10, 6}},
@@ -270,17 +287,20 @@ TEST(ChartMarks, ShortNamesAreSlantedIfAllFitButYearsAreNot) {
               11);
 }
 
-TEST(ChartMarks, TheLegendCoversNoNameOnAnySide) {
+TEST(ChartMarks, TheLegendHasTheColoursOfTheBarsAndCoversNoNameOnAnySide) {
     for (const short side : {1, 2, 3}) {
         LabelledChart chart({2, 8}, {{5, 6, 7}, {7, 8, 9}}, {8640, 5400}, 0);
         chart.set(attribute::showsLegend, 1);
         chart.set(attribute::legendPosition, side);
-        chart.drawn();
+        const std::vector<COLORREF> fills = chart.drawn().fills;
+        // The colour of the first of six bars is also that of two other bars and an entry of the legend.
+        EXPECT_EQ(std::ranges::count(fills, fills.end()[-6]), 4);
         const RECT legend = *chart.placeOf({object::legendBox});
         for (const short group : {0, 1, 2}) {
             const RECT name = *chart.placeOf({object::groupLabel, none, group});
             EXPECT_TRUE(name.right <= legend.left || legend.right <= name.left || name.bottom <= legend.top)
                 << side;
+            EXPECT_TRUE(side == 3 || (legend.right <= name.left) == (side == 2));
         }
     }
 }

@@ -107,6 +107,8 @@ TEST(SqlClauses, AHostsConditionsAreAddedToTheReportsOrReplaceThem) {
         {u"SELECT * FROM t WHERE c = 3 AND (a > 1) and d = 'x or y' AND b = 2", u"c = 3 AND d = 'x or y'",
          false},
         {u"SELECT a FROM t WHERE (a > 1) AND b = 2 OR c = 3", u"(a > 1) AND b = 2 OR c = 3", true},
+        {u"SELECT a FROM t WHERE (a > 1) AND b = 2 AND c = 3 OR d = 4",
+         u"(a > 1) AND b = 2 AND c = 3 OR d = 4", true},
         {u"SELECT a FROM t WHERE b = 2", u"b = 2", true},
         {u"SELECT a FROM t", u"", true},
     };

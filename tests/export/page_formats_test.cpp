@@ -460,6 +460,14 @@ TEST(TextExport, PutsTheLinesOfAValueInsideATextIntoOneRow) {
     EXPECT_EQ(sales.textAs(tabSeparatedText), "High St London\tNorth\r\nUK\r\nLondon\tNorth\r\nUK\r\n");
 }
 
+TEST(TextExport, HasLettersOfTheChosenWidth) {
+    ExportedSales sales(1);
+    sales.addText(u"Sales", sales.details(), {720, 0, 1440, 240});
+    sales.options.useDefaultCharactersPerInch = false;
+    sales.options.userDefinedCharactersPerInch = 20;
+    EXPECT_EQ(sales.textAs(paginatedText), "          Sales\r\n");
+}
+
 TEST(HtmlExport, NeverTurnsDataIntoMarkup) {
     ExportedSales sales(2);
     sales.query("UPDATE Orders SET City = '<script>a&b\"'");
@@ -814,7 +822,8 @@ TEST(HtmlExport, SeparatesPagesIntoFilesOfItsOwn) {
     sales.options.htmlEnableSeparatedPages = sales.options.htmlHasPageNavigator = true;
     sales.exportAs(html40);
     EXPECT_EQ(sales.files(), (std::set<std::string>{"a b.html", "a b2.html", "a b3.html", "a bLast.html"}));
-    EXPECT_THAT(sales.folder.read("a b2.html"), HasSubstr("href=\"a%20b3.html\""));
+    EXPECT_THAT(sales.folder.read("a b2.html"),
+                testing::AllOf(HasSubstr("href=\"a%20b3.html\""), HasSubstr(">Previous</a>")));
 }
 
 }  // namespace

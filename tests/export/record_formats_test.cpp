@@ -202,6 +202,8 @@ TEST(RecordExports, SuppressDuplicatesOnlyAmongTheDetailsOfAGroupAsPagesDo) {
     addCity(*sales.details().area()->sections().back(), 0);
     EXPECT_EQ(rowsOfCsv(sales.folder, sales.exportAs(commaSeparatedValues)),
               "Oslo\n1|Oslo\nOslo\n2|\n\nOslo\nOslo\n3|Oslo\nOslo\n4|\n\nOslo\n");
+    EXPECT_EQ(sales.texts(), std::vector<std::string>{"Oslo\n1.00|Oslo\nOslo\n2.00\nOslo\nOslo\n3.00|Oslo\n"
+                                                      "Oslo\n4.00\nOslo\n"});
 }
 
 TEST(RecordExports, CompareDuplicatesWithTheLastShownRecordAsPagesDo) {
@@ -223,10 +225,10 @@ TEST(RecordExports, HaveFifteenDigitsWithoutRoundingErrors) {
     ExportedSales sales(1);
     sales.query(
         "CREATE TABLE Sums (Sum REAL); INSERT INTO Sums VALUES (99999999999.9999), (-981532772662.289), "
-        "(0.1 + 0.2)");
+        "(0.1 + 0.2), (-0.5)");
     sales.addTable(sales.folder.text("sales.db"), u"Sums");
     showOrders(sales, {u"Sums.Sum"});
-    EXPECT_EQ(sales.textAs(commaSeparatedValues), "99999999999.9999\r\n-981532772662.289\r\n0.3\r\n");
+    EXPECT_EQ(sales.textAs(commaSeparatedValues), "99999999999.9999\r\n-981532772662.289\r\n0.3\r\n-0.5\r\n");
 }
 
 TEST(RecordExports, ShowAValueAgainAfterABlankLineAsPagesDo) {

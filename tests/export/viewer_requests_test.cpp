@@ -47,6 +47,9 @@ TEST_F(ViewerRequests, FindPagesOfGroupsTextsAndRecords) {
     EXPECT_EQ(request.searchWithFormula(nullptr, u"{Orders.Id} = 39", page = 1, object, {}), S_OK)
         << lastErrorChain();
     EXPECT_EQ(page, 2);
+    // A search that goes on behind the last record of a page begins at the top of the next.
+    EXPECT_EQ(request.searchWithFormula(nullptr, u"{Orders.Id} = 3", page = 1, object = 11, {}), S_OK);
+    EXPECT_EQ(page, 2);
 
     PageRequestContext ofNorth;
     ofNorth.selection = u"{Orders.Region} < 'S'";

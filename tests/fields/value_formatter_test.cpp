@@ -57,6 +57,9 @@ TEST(ValueFormatter, WritesNumbersAsTheirFormatSays) {
     format.number().useLeadingZero = false;
     EXPECT_EQ(displayNumber(0.5, format), u".50");
     EXPECT_EQ(displayNumber(0, format), u".00");
+    RDFieldFormat whole(format);
+    whole.number().setDecimalPlaces(0);
+    EXPECT_EQ(displayNumber(0, whole), u"0");
     format.number().displayReverseSign = true;
     EXPECT_EQ(displayNumber(5, format), u"-5.00");
     EXPECT_EQ(displayNumber(-5, format), u"5.00");

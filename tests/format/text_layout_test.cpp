@@ -141,12 +141,17 @@ TEST_F(TextLines, AreDrawnWhereAlignmentAndTabsPutThem) {
         {u"\tHH", tabbed(RDTabStop::right), 1710, 2000},
         {u"\tHH", tabbed(RDTabStop::centred), 1855, 2145},
         {u"\t88.88", tabbed(RDTabStop::decimal), 1778, 2278},
+        {u"\t8,888.88", tabbed(RDTabStop::decimal), 1500, 2278},
     };
     for (const auto& [text, format, left, right] : cases) {
         const RECT ink = inkOf(text, format);
         EXPECT_NEAR(ink.left, left, 40) << toUtf8(text);
         EXPECT_NEAR(ink.right, right, 40) << toUtf8(text);
     }
+    // Only the first line has the indent for it.
+    ParagraphFormat indented;
+    indented.firstLineIndent = 100;
+    EXPECT_EQ(layOut(u"HH HH", 400, indented)->lines().back().startX, 0);
 }
 
 TEST_F(TextLines, KeepTheMarksOfTheirLettersInLowBoxes) {

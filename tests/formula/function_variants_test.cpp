@@ -26,6 +26,7 @@ TEST_F(FunctionVariants, MakeDatesAndTimes) {
         {"CDateTime(2024, 12, 31, 23, 59, 59)", "#2024-12-31 23:59:59#"},
         {"CDateTime(Date(2024, 2, 29), Time(21, 5, 9))", "#2024-02-29 21:05:09#"},
         {"CDateTime(Date(2024, 2, 29))", "#2024-02-29 00:00:00#"},
+        {"CDateTime(36526 + 7 / 24)", "#2000-01-01 07:00:00#"},
         {"CTime(#2024-02-29 21:05:09#)", "#21:05:09#"},
         {"CDate(#2024-02-29 21:05:09#)", "#2024-02-29#"},
         {"Date(2024, 2, 29) + Time(21, 5, 9)", "#2024-02-29 21:05:09#"},
@@ -58,8 +59,8 @@ TEST_F(FunctionVariants, BeginWeeksOnTheDayThatIsGiven) {
     expect(variants);
     setUserLocale("de-DE");
     EXPECT_EQ(valueOf(u"DayOfWeek(#2024-03-03#, qvUseSystem)"), number(7));
-    // The week of 1 January 2023 began in December, so it is the last one of 2022.
-    EXPECT_EQ(valueOf(u"DatePart('ww', #2023-01-01#, qvUseSystem, qvUseSystem)"), number(52));
+    // Most days of the week of 3 January 2021 were in December, so it is the last one of 2020.
+    EXPECT_EQ(valueOf(u"DatePart('ww', #2021-01-03#, qvUseSystem, qvUseSystem)"), number(53));
     setUserLocale("en-US");
 }
 

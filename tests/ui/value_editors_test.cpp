@@ -97,6 +97,7 @@ TEST(PromptValueRules, RefuseWithAMessageAndThePlaceOfAWrongCharacter) {
         {string, {}, u"", ""},
         {string, limited(0, 0), u"", "You must enter a value for this field."},
         {string, limited(2, 3), u"a", "The minimum length for this field is 2."},
+        {string, limited(2, 3), u"abc", ""},
         {string, limited(2, 3), u"abcd", "The maximum length for this field is 3."},
         {string, masked(u">LL-99"), u"AB-1", ""},
         {string, masked(u">LL-99"), u"Ab-1", "1 This character should be a letter."},

@@ -7,7 +7,12 @@ namespace {
 class HostSheets : public HostTest {
 protected:
     HostSheets() {
-        report.PaperSize(host::qvPaperA4).PaperOrientation(host::qvLandscape).LeftMargin(1440).TopMargin(720);
+        report.PaperSize(host::qvPaperA4)
+            .PaperOrientation(host::qvLandscape)
+            .LeftMargin(1440)
+            .TopMargin(720)
+            .BottomMargin(360)
+            .RightMargin(1080);
         const auto top = sectionOf(report, "RH");
         addText(top, "Orders", 0, 0).TextColor(0xFFFFFF);
         top.BackColor(0x804000);
@@ -77,7 +82,7 @@ while at < len(data):
     kind, size = struct.unpack_from('<HH', data, at)
     body = data[at + 4:at + 4 + size]
     if kind == 0x81: print('one page wide' if struct.unpack('<H', body)[0] & 0x100 else 'any width')
-    if kind in (0x26, 0x28): print('margin', *struct.unpack('<d', body))
+    if 0x26 <= kind <= 0x29: print('margin', *struct.unpack('<d', body))
     if kind == 0xA1: print('paper', *struct.unpack('<6H', body[:12]))
     at += 4 + size
 )");
@@ -94,7 +99,7 @@ while at < len(data):
               "FFFF00|FFFF00|FFFF00|FFFF00|10002.0\n"
               "-|-|-|-|10003.0\n"
               "-|-|-|-|Thank you\n"
-              "one page wide\nmargin 1.0\nmargin 0.5\npaper 9 100 1 1 0 0\n");
+              "one page wide\nmargin 1.0\nmargin 0.75\nmargin 0.5\nmargin 0.25\npaper 9 100 1 1 0 0\n");
 
     // A wide cross-tab takes several pages, so the sheet must no longer be fitted to the width of one.
     report.RecordSelectionFormula("{Orders.Id} < 10040");
@@ -163,7 +168,7 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
     add("-5").CurrencySymbol("€").CurrencySymbolType(host::qvCSTFixedSymbol);
     // Cells contain unrounded numbers, percentages as fractions and Booleans as 1 or 0, so that spreadsheets
     // can calculate with them.
-    add("0.007");
+    add("0.007").DisplayReverseSign(true);
     add("348.1506").DecimalPlaces(3);
     add("348.1506").RoundingType(host::qvRoundToTenth);
     // No number format of a spreadsheet rounds to hundreds, so the cell contains the rounded value.
@@ -189,7 +194,7 @@ TEST_F(SheetCells, ShowNumbersAndDatesAsTheirFieldsDo) {
               "-5.0 \\€#,##0.00;\\€\\-#,##0.00\n"
               "-5.0 #,##0.00\\€\n"
               "-5.0 \\€* #,##0.00\n"
-              "0.007 #,##0.00\n"
+              "-0.007 #,##0.00\n"
               "348.1506 #,##0.000\n"
               "348.1506 #,##0.00\n"
               "-12300.0 #,##0.00\n"

@@ -110,9 +110,9 @@ TEST_F(HostCharts, AmountsHaveTheCurrencyOfWhoeverOpensTheReport) {
     }
     const std::string file = folder.path("saved.rpt");
     report.Save(file);
-    EXPECT_THAT(printedText(report), HasSubstr("$"));
+    EXPECT_THAT(printedText(report), testing::ContainsRegex("\\$[0-9]+\\.00"));
     setUserLocale("de-DE");
-    EXPECT_THAT(printedText(opened(file)), AllOf(HasSubstr("€"), Not(HasSubstr("$"))));
+    EXPECT_THAT(printedText(opened(file)), AllOf(HasSubstr("50 €"), Not(HasSubstr("$"))));
     setUserLocale("en-US");
 }
 

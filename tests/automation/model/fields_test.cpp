@@ -112,7 +112,6 @@ TEST_F(HostFields, AParameterTakesValuesAndRangesWithinItsLimits) {
     const auto prices = addParameter(report, "Prices", qvNumberField);
     prices.EnableMultipleValues(true)
         .DiscreteOrRangeKind(qvDiscreteAndRangeValue)
-        .EnableRangeLimit(true)
         .MaximumValue(200.0)
         .MinimumValue(10.0);
     report.RecordSelectionFormula("{Orders.Price} = {?Prices}");

@@ -77,13 +77,22 @@ TEST_F(Figures, APageFooterAddsUpWhatStandsAboveIt) {
         show(report, "PF", {"{Bookings.Name}", "{#All}", "{#Own}"});
         return printedRows(report);
     };
-    EXPECT_THAT(pages(true), ElementsAre("Letter", "Adams", "Booking", "Booking", "Adams|6.00|6.00", "Letter",
-                                         "Baker|6.00", "Booking", "Booking", "Baker|11.00|5.00"));
+    const std::vector<std::string> letters = pages(true);
+    EXPECT_THAT(letters, ElementsAre("Letter", "Adams", "Booking", "Booking", "Adams|6.00|6.00", "Letter",
+                                     "Baker|6.00", "Booking", "Booking", "Baker|11.00|5.00"));
     EXPECT_THAT(pages(false), ElementsAre("Letter", "Adams|6.00|6.00", "Letter", "Baker|11.00|5.00"));
     EXPECT_THAT(pages(false, "{Bookings.Name} = 'Baker'"), ElementsAre("Letter", "Adams|6.00|6.00"));
 
-    // Every page of a longer letter shows the same balance. The next letter begins on the last page.
+    // The page footers are the same if the bookings are headers of inner groups.
     pages(false);
+    groupBy("Amount", 1);
+    sectionOf(report, "GH2").AddTextObject("Booking", 0, 0);
+    sectionOf(report, "GF2").Suppress(true);
+    EXPECT_EQ(printedRows(report), letters);
+
+    // Every page of a longer letter shows the same balance. The next letter begins on the last page.
+    pages(true);
+    areaOf(report, "D").HideForDrillDown(true);
     areaOf(report, "GH1").NewPageBefore(false);
     for (int page = 2; page <= 3; ++page)
         areaOf(report, "GH1").Sections().Add().NewPageBefore(true).AddTextObject("Terms", 0, 0);
