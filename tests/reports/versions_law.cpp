@@ -30,17 +30,24 @@ public:
 
         showTable(report_, 0);
         report_.AddGroup(0, "{T0.Pair}", qvGCAnyValue, qvAscendingOrder);
+        if (isGrouped_) {
+            trial.history += "the database groups; ";
+            report_.AddGroup(1, "{T0.A}", qvGCAnyValue, qvAscendingOrder);
+            report_.Sections().Item("GH2").AddFieldObject("{T0.A}", 0, 0).Width(1400);
+            report_.Areas().Item("D").HideForDrillDown(true);
+            report_.PerformGroupingOnServer(true);
+        }
         report_.SetUserPaperSize(static_cast<short>(2500 + 500 * trial.below(4)), paperWidth);
         subreports_ = 1 + trial.below(2);
         for (int part = 1; part <= subreports_; ++part) {
-            const char* const bands[] = {"RH", "GH1", "D", "GF1", "RF"};
-            const char* const band = bands[trial.below(std::size(bands))];
+            const char* const bands[] = {"RH", "GH1", "GF1", "RF", "D"};
+            const char* const band = bands[trial.below(isGrouped_ ? 4 : 5)];
             const std::string number = std::to_string(part);
             const SubreportObject object =
                 report_.Sections().Item(band).AddSubreportObject("Sub" + number, 0, 300 * part);
             showTable(object.OpenSubreport(), part);
-            const char* const links[] = {"", "Id", "Pair"};
-            const std::string link = links[trial.below(std::size(links))];
+            const char* const links[] = {"", "Pair", "Id"};
+            const std::string link = links[trial.below(isGrouped_ ? 2 : 3)];
             if (!link.empty()) object.Links().Add("{T0." + link + "}", "{T" + number + "." + link + "}");
             trial.history += "Sub" + number + " in " + band + " linked by '" + link + "'; ";
             bands_.push_back(band);
@@ -61,6 +68,7 @@ public:
         showPage(arrayOf());
     }
     void openGroup() {
+        if (isGrouped_) return;  // The group would have records of its own.
         trial_.history += "open a group; ";
         showPage(arrayOf(trial_.below(2)));
     }
@@ -78,24 +86,27 @@ public:
         added_.insert(column);
         details.AddFieldObject(column, name == "B" ? 1500 : 3000, 0).Width(1400).Name(name);
         changed_.insert(part);
+        isEdited_ = true;
     }
     void setParameter() {
         const int part = trial_.below(1 + subreports_), last = 4 + trial_.below(3);
         trial_.history += "T" + std::to_string(part) + " up to " + std::to_string(last) + "; ";
         partOf(part).ParameterFields()[1].SetCurrentValue(last);
         changed_.insert(part);
+        isEdited_ = true;
     }
-    // Hides the section of a subreport for one record, for none, or not at all. One of the conditions needs
-    // another column.
+    // Hides the section of a subreport for one record, for none, or not at all. Two of the conditions need
+    // other columns.
     void hide() {
         const std::string band = bands_[trial_.below(static_cast<int>(bands_.size()))];
-        const char* const conditions[] = {"", "{T0.D} = ''", "{T0.Id} = 2", "PageNumber < 1"};
+        const char* const conditions[] = {"", "PageNumber < 1", "{T0.D} = ''", "{T0.Id} = 2"};
         const char* const condition = conditions[trial_.below(std::size(conditions))];
         trial_.history += "hide " + band + " if " + condition + "; ";
         report_.Sections()
             .Item(band.c_str())
             .ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, condition);
         changed_.insert(0);
+        isEdited_ = true;
     }
     void refresh() {
         trial_.history += "refresh; ";
@@ -119,6 +130,13 @@ public:
         report_.as<IVarnockReportSourceEx>()->Search(1, nullptr, nullptr, nullptr, {}, 1, 0,
                                                      Bstr(u"{T0.D} <> ''").get());
     }
+    // Another viewer selects some of the records, by a column that the report may lack.
+    void select() {
+        trial_.history += "select; ";
+        giveParameters(report_);
+        report_.as<IVarnockReportSourceEx2>()->GetLastPageNumber(
+            1, nullptr, nullptr, Bstr(u"{T0.D} <> '' and {T0.Id} > 1").get(), Variant(), 0);
+    }
     void save() {
         trial_.history += "save; ";
         giveParameters(report_);
@@ -134,14 +152,16 @@ public:
     void printWithoutDatabase() {
         trial_.history += "print without the database; ";
         const Trial::Away away(trial_, file);
-        showIfPossible(report_);
+        showIfPossible(report_, !changed_.empty());
     }
     void saveWithoutDatabase() {
         trial_.history += "save without the database; ";
         giveParameters(report_);
         const Trial::Away away(trial_, file);
-        showIfPossible(reopened(trial_, report_).EnableParameterPrompting(false));
-        showIfPossible(report_);
+        // The file has the former records until the report can complete a refresh.
+        const int refreshed = std::exchange(refreshed_, 0);
+        showIfPossible(reopened(trial_, report_).EnableParameterPrompting(false), isEdited_);
+        refreshed_ = refreshed;
     }
 
 private:
@@ -166,16 +186,17 @@ private:
         if (changed_.contains(0)) printed_.clear();  // Hidden rows may have to be read again.
         for (const auto& [row, version] : shown) printed_[row] = version;
         changed_.clear();
+        isEdited_ = false;
     }
-    // Expects an error only if the report was changed since it was last shown.
-    void showIfPossible(Report report) {
+    // With `mayFail`, accepts an error, because the database isn't there.
+    void showIfPossible(Report report, bool mayFail) {
         giveParameters(report);
         refreshed_ = 0;  // If a refresh can't be completed, the former records return.
         std::string text;
         try {
             text = trial_.exported(report, qvEFTXML);
         } catch (const Error&) {
-            if (changed_.empty()) throw;
+            if (!mayFail) throw;
             trial_.history += "fails; ";
         }
         expect(text);
@@ -218,6 +239,7 @@ private:
     }
 
     Trial& trial_;
+    const bool isGrouped_ = trial_.below(3) == 0;  // whether the database groups the records
     Report report_ = Application().NewReport().DisplayProgressDialog(false).EnableParameterPrompting(false);
     int subreports_ = 0;
     std::vector<std::string> bands_;  // the sections of the subreports
@@ -228,6 +250,7 @@ private:
     // The parts that may read the database because they were changed since then: 0 is the report, which its
     // subreports follow.
     std::set<int> changed_;
+    bool isEdited_ = false;  // whether a change since then was more than a refresh
 };
 
 }  // namespace
@@ -243,6 +266,7 @@ void recordsAreOfOneTime(Trial& trial) {
                                       &Steps::setParameter,
                                       &Steps::refresh,
                                       &Steps::search,
+                                      &Steps::select,
                                       &Steps::save,
                                       &Steps::discard,
                                       &Steps::hide,

@@ -154,7 +154,7 @@ void DataSourceManager::resetDataSetStates() {
     for (const auto& dataSet : dataSets_) dataSet->markStale();
 }
 
-ErrorNumber DataSourceManager::updateLevelRanges() {
+ErrorNumber DataSourceManager::updateLevelRanges(bool isForRun) {
     if (!document_.reportDefinition()) return setError(errors::notSupported);
     document_.completePrintMoment();
     // Compiles formulas only if the report or the print date and time have changed, because this function is
@@ -184,9 +184,11 @@ ErrorNumber DataSourceManager::updateLevelRanges() {
     }
     if (ranges.size() > 1 && hasDetailsOfAll())
         ranges = {{0, static_cast<WORD>(report().getGroupCount() + 1)}};
-    // Connects to the database if a viewer's selection needs details, but the server has grouped the records.
-    // If this fails, the grouped records remain.
-    if (report().viewerSelection().isOn() && !fitsRecords(ranges) && hasRecords()) {
+    // Keeps records that the server has grouped for other levels until a run replaces them, and also if the
+    // run can't connect to the database.
+    const bool hasDetails = ranges.size() == 1 && isOneRange();
+    if (!hasDetails && !fitsRecords(ranges) && hasRecords()) {
+        if (!isForRun) return errors::none;
         if (ErrorNumber error = DBDatabaseDefinition::of(report())->openConnections()) return error;
     }
     setLevelRanges(std::move(ranges));

@@ -185,6 +185,9 @@ public:
     // Called when a host reads the query's text. Hosts edit the text and run it themselves, so from now on it
     // also contains the report's sort order.
     void noteQueryShown() noexcept { isQueryShown_ = true; }
+    // Called when the source has its former records again. From now on, a file stores the columns of these:
+    // otherwise, a save would read all records again, to store columns that only the dropped ones had.
+    void storeColumnsOf(const DSDataSource& source);
     // For a source that reads only one group from the database, `takeSummariesFromParent` returns the totals
     // of the outer groups, and `collectDrillDownRanges` the conditions that restrict the query to the group
     // (drill_down_ranges.cpp).
@@ -279,7 +282,9 @@ private:
 
     // --- data_sets.cpp
     void followSpecialValues();
-    ErrorNumber updateLevelRanges();
+    // Finds out which levels the server groups now. If there are records of other levels, updates the ranges
+    // only for a run, which reads the records again.
+    ErrorNumber updateLevelRanges(bool isForRun = true);
     // Whether all levels use the same records, those of the details.
     bool isOneRange() const;
     bool hasDetailsOfAll() const;
@@ -303,7 +308,7 @@ private:
     // isn't null, returns only those of this data set.
     std::vector<DSDataSource*> readingSources(const DSDataSet* of = nullptr) const;
     static bool hasColumnsOf(const DSDataSource& source, const FirstPassAnalysisObject& analysis);
-    ErrorNumber updateAllLevelRanges();
+    ErrorNumber updateAllLevelRanges(bool isForRun);
     ErrorNumber applyReportParameters(DSReportParameters& parameters, bool requireValues);
     ErrorNumber updateReportParameters();
     bool hasSavedDataChanged();

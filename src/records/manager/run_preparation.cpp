@@ -60,7 +60,7 @@ ErrorNumber DataSourceManager::checkForDataSourceChanges(DSDataSourceBase*& sour
 ErrorNumber DataSourceManager::checkOnce(ObservedPtr<DSDataSourceBase>& source,
                                          const DSDataSourceParameters& parameters,
                                          const RunPreparation& next) {
-    if (ErrorNumber error = updateAllLevelRanges()) return error;
+    if (ErrorNumber error = updateAllLevelRanges(true)) return error;
     if (hasSavedDataChanged()) discardAllSavedData(true);
     if (ErrorNumber error = updateLevelRanges()) return error;
     if (!source) {
@@ -82,11 +82,6 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
         prepare(dataSet);
         return dataSet.compare(seen, now);
     };
-    ReportState ofSet;
-    if (ErrorNumber error = compare(dataSet.analysis(), ofSet)) return error;
-    // Checks the report only now, because this needs compiled formulas.
-    if (ErrorNumber error = next && !next->whileLoading ? report().checkReport() : errors::none) return error;
-
     ReportState now;
     if (const RecordRun* former = source.formerRun(); former && !isSearching_) {
         if (ErrorNumber error = compare(*former->analysis, now)) return error;
@@ -94,6 +89,11 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
             (former->analysis != source.run().analysis && !source.effectsOf(*former, now).readsDatabase))
             source.restoreFormerRun();
     }
+    ReportState ofSet;
+    if (ErrorNumber error = compare(dataSet.analysis(), ofSet)) return error;
+    // Checks the report only now, because this needs compiled formulas.
+    if (ErrorNumber error = next && !next->whileLoading ? report().checkReport() : errors::none) return error;
+
     FirstPassAnalysisObject* const seen = source.run().analysis.get();
     const bool isOfSet = seen == &dataSet.analysis();
     now = ofSet;
@@ -101,6 +101,11 @@ ErrorNumber DataSourceManager::bringInLine(DSDataSource& source, const RunPrepar
     if (source.isOlderThanMainReport()) now.changes.set(DataChange::databaseFields);
     const auto readsDatabase = [&] { return source.effectsOf(source.run(), now).readsDatabase; };
     if (!next && readsDatabase()) {
+        // After a refresh that couldn't be completed, the former records still fit the report, so a file gets
+        // them with their groups and totals.
+        const RecordRun& run = source.run();
+        if (!run.pending.hasChanges() && now.changes == ReportChangeSet{DataChange::linking})
+            return source.handleReportChanges({run.analysis, {}}, *run.analysis);
         source.markOutOfDate();
         return errors::none;
     }
@@ -126,7 +131,11 @@ ErrorNumber DataSourceManager::checkForSavedDataChanges() {
     if (ErrorNumber error = report().upgradeOldOlapReport()) return error;
     if (ErrorNumber error = updateReportParameters()) return error;
     if (nodes_.empty()) return errors::none;
-    if (ErrorNumber error = updateAllLevelRanges()) return error;
+    if (ErrorNumber error = updateAllLevelRanges(false)) return error;
+    if (levelRangesStale_) {
+        for (DSDataSource* source : readingSources()) source->markOutOfDate();
+        return errors::none;
+    }
     for (const auto& source : observeAllSources()) {
         if (!source) continue;
         if (ErrorNumber error = bringInLine(source->recordHolder(), nullptr)) return error;
@@ -134,10 +143,10 @@ ErrorNumber DataSourceManager::checkForSavedDataChanges() {
     return errors::none;
 }
 
-ErrorNumber DataSourceManager::updateAllLevelRanges() {
-    if (ErrorNumber error = updateLevelRanges()) return error;
+ErrorNumber DataSourceManager::updateAllLevelRanges(bool isForRun) {
+    if (ErrorNumber error = updateLevelRanges(isForRun)) return error;
     for (DataSourceManager* subreport : subreportManagers()) {
-        if (ErrorNumber error = subreport->updateLevelRanges()) return error;
+        if (ErrorNumber error = subreport->updateLevelRanges(isForRun)) return error;
     }
     return errors::none;
 }
@@ -161,19 +170,16 @@ bool DataSourceManager::hasColumnsOf(const DSDataSource& source, const FirstPass
 
 void DataSourceManager::beginSearch() {
     isSearching_ = true;
-    // A source can keep only one former run. Drops those left from earlier, so that the search sets aside the
-    // records that are shown now, and `endSearch` restores them.
-    for (DSDataSource* source : readingSources()) source->dropFormerRun(true);
+    for (DSDataSource* source : readingSources()) source->beginSearch();
 }
 
 void DataSourceManager::endSearch() {
     isSearching_ = false;
-    restoreFormerRuns();
-    // Returns to the analyses from before the search. With those of the search, a save would read all records
-    // again, to store the columns that the search has used.
-    for (DSDataSource* source : readingSources()) {
-        if (source->hasSavedRecords()) nodeOf(*source)->dataSet->setAnalysis(*source->run().analysis);
-    }
+    for (DSDataSource* source : readingSources()) source->endSearch();
+}
+
+void DataSourceManager::storeColumnsOf(const DSDataSource& source) {
+    nodeOf(source)->dataSet->setAnalysis(*source.run().analysis);
 }
 
 void DataSourceManager::restoreFormerRuns() const {
@@ -407,6 +413,7 @@ ErrorNumber DataSourceManager::prepareDataForParameters(ReportView& view, bool& 
 bool DataSourceManager::isReadyForFile(const DSDataSourceBase& source) const {
     const DSDataSource& holder = source.recordHolder();
     return source.isDataComplete() && holder.hasHandledChanges() && !holder.isOlderThanMainReport() &&
+           holder.run().analysis->rowsOrigin() == origins_.present() &&
            hasColumnsOf(holder, nodeOf(source)->dataSet->analysis());
 }
 

@@ -171,7 +171,11 @@ public:
     // before they are shown, and a file leaves them out.
     bool isOlderThanMainReport() const;
     // Drops the former run if a pass has replaced it.
-    void dropFormerRun(bool evenForViewer = false) noexcept;
+    void dropFormerRun() noexcept;
+    // These two enclose a search, which may read another column. `endSearch` restores the records that the
+    // search has replaced.
+    void beginSearch() noexcept;
+    void endSearch();
     // Switches to `analysis`: the next pass rereads the saved records without the columns that `analysis`
     // lacks.
     ErrorNumber switchAnalysis(FirstPassAnalysisObject& analysis);
@@ -358,10 +362,10 @@ private:
 
     // The current run, which may still be incomplete.
     RecordRun run_;
-    // The run to restore if a pass fails or is cancelled, and since when it has been set aside, in the
-    // numbers of `RecordRun::reading`.
+    // The run to restore if a pass fails or is cancelled.
     std::unique_ptr<RecordRun> former_;
-    DWORD asideSince_ = 0;
+    // During a search, the former run from before it, because `former_` then contains the present records.
+    std::unique_ptr<RecordRun> beforeSearch_;
     bool changesHandled_ = false;
 
     Counts counts_;

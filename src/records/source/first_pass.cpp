@@ -179,7 +179,11 @@ ErrorNumber DSDataSource::doFirstPass(Slice slice) {
                 return failed;
             return recycleSavedRecords(slice);
         });
-        if (error) return cleanUpAfterError(setError(sourceErrors::firstPass, error));
+        // A failed search isn't marked as a failed run, which would undo an unfinished refresh.
+        if (error) {
+            return cleanUpAfterError(
+                getDataSourceManager().isSearching() ? error : setError(sourceErrors::firstPass, error));
+        }
     }
     if (!run_.valid.all() || std::exchange(firstPassFinished_, true)) return errors::none;
     event.logString(u"Marking first pass as finished", {});

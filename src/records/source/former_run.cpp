@@ -4,8 +4,9 @@
 //
 // What must always hold:
 // - Former runs are dropped only when a report without subreports has been read, or when the last page, an
-//   export or a save has also read the subreports (`releaseSubreportDataSources`). A search drops them at its
-//   beginning, because it sets the present records aside, and always returns to these.
+//   export or a save has also read the subreports (`releaseSubreportDataSources`).
+// - If a search or a viewer's selection has read another column, the report then returns to the records that
+//   it had before.
 // - If the main report's former run returns, so do those of the subreports that were read in the meantime.
 // - After a save with data, there are none: it has either completed the new records, or restored all former
 //   ones (`DataSourceManager::prepareToStore`).
@@ -37,7 +38,7 @@ void DSDataSource::setRecordsAside() {
     // If a pass is unfinished, drops its results and keeps only the older records that it was rereading.
     if (!run_.valid.savedRecords) invalidateSavedRecords();
     former_ = std::make_unique<RecordRun>(run_);
-    asideSince_ = document().getNextGeneration();
+    former_->asideSince = document().getNextGeneration();
     run_.view = new DSDataView;
     forgetRecords();
 }
@@ -88,12 +89,24 @@ bool DSDataSource::isWaiting() const noexcept {
     return former_ && !reader_ && !run_.valid.savedRecords && !run_.previousRecords;
 }
 
-void DSDataSource::dropFormerRun(bool evenForViewer) noexcept {
-    // Keeps the former run during a viewer's selection, because the report returns to that run afterwards.
-    if (document().rootData().reportDefinition()->viewerSelection().isOn() && !evenForViewer) return;
+void DSDataSource::dropFormerRun() noexcept {
+    // Keeps the former run during a search or a viewer's selection, because the report returns to that run
+    // afterwards.
+    if (getDataSourceManager().isSearching() ||
+        document().rootData().reportDefinition()->viewerSelection().formula())
+        return;
     // A report without database columns reads nothing, so its former records haven't been replaced.
     const bool hasRead = !run_.layout->slots(RecordArea::database).empty();
-    if (!isWaiting() && (hasRead || getDataSourceManager().isSearching())) former_.reset();
+    if (!isWaiting() && hasRead) former_.reset();
+}
+
+void DSDataSource::beginSearch() noexcept {
+    beforeSearch_ = std::move(former_);
+}
+
+void DSDataSource::endSearch() {
+    if (former_) restoreFormerRun();
+    former_ = std::move(beforeSearch_);
 }
 
 void DSDataSource::restoreFormerRun() {
@@ -105,10 +118,11 @@ void DSDataSource::restoreFormerRun() {
     run_.valid.totaller = false;
     counts_.read = getSavedRecordCount();
     if (variables_->copyFrom(run_.finalVariables.get())) run_.valid.formulas = false;
+    getDataSourceManager().storeColumnsOf(*this);
     // Subreports that were read in the meantime return to their former records, too.
     for (const DSDataSourceBase* linked : linkedDataSources()) {
         DSDataSource& subreport = linked->recordHolder();
-        if (subreport.former_ && subreport.run_.reading > asideSince_ &&
+        if (subreport.former_ && subreport.run_.reading > run_.asideSince &&
             subreport.former_->reading >= run_.reading)
             subreport.restoreFormerRun();
     }

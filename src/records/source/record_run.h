@@ -66,6 +66,8 @@ struct RecordRun {
     // The number of the read that gave these records. The numbers rise in the whole report, so they tell
     // whether a subreport's records are older than those of the main report.
     DWORD reading = 0;
+    // When this run was set aside, in the same numbers.
+    DWORD asideSince = 0;
     LONG dataDate = -1;
     LONG dataTime = -1;
 };

@@ -323,6 +323,31 @@ TEST_F(Figures, ASaveCompletesARefreshOfAnOpenedReport) {
     }
 }
 
+TEST_F(Figures, GroupsMadeByTheServerStayUntilADetailCanBeRead) {
+    showPlainly(customersWithOrders("GF1"), "D", {"{Orders.Id}"});
+    areaOf(report, "D").HideForDrillDown(true);
+    report.PerformGroupingOnServer(true);
+    const std::vector<std::string> before = printedRows(report);
+    const auto hide = [](const Report& in, const char* condition) {
+        sectionOf(in, "GF1").ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, condition);
+    };
+    const char* const needsADetail = "{Customers.Region} = 'North'";
+    hide(report, needsADetail);
+    const std::string away = folder.path("away.db");
+    std::filesystem::rename(database, away);
+    const Report saved = reopened(report);
+    EXPECT_THAT(failureOf([&] { printedRows(report); }).text, HasSubstr("was not found"));
+    for (const Report& each : {report, saved}) {
+        hide(each, "");
+        EXPECT_EQ(printedRows(each), before);
+    }
+    std::filesystem::rename(away, database);
+    hide(report, needsADetail);
+    const Report complete = reopened(report);
+    std::filesystem::rename(database, away);
+    EXPECT_THAT(before, testing::IsSupersetOf(printedRows(complete)));
+}
+
 TEST_F(Figures, FormerRecordsDontReturnWithAParameterValueForWhichAGroupWasOpened) {
     report = newReport({"Customers"});
     groupBy("Id");

@@ -55,6 +55,17 @@ TEST_F(Viewers, SelectAmongTheRecordsThatTheReportReadsByItself) {
     }
 }
 
+TEST_F(Viewers, GetTheFormerRecordsAlthoughAnotherOnesFormulaHasReadAColumn) {
+    const CountedPtr<ViewerSink> sink(new ViewerSink);
+    const std::int64_t cookie = connect(*sink);
+    const std::vector<std::string> before = printedRows(report);
+    runSqlite(database, "UPDATE Orders SET Quantity = Quantity + 1000, Id = Id + 1000");
+    throwIfFailed(report.as<IVarnockReportSourceEx2>()->GetLastPageNumber(
+        cookie, nullptr, nullptr, Bstr(u"{Orders.CustomerId} = 3").get(), Variant(), 0));
+    report.TopMargin(report.TopMargin());
+    EXPECT_EQ(printedRows(report), before);
+}
+
 TEST_F(Viewers, SelectRecordsForTheirOwnQuestionsAlone) {
     const CountedPtr<ViewerSink> sink(new ViewerSink);
     const std::int64_t cookie = connect(*sink);
