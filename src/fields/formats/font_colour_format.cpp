@@ -186,7 +186,7 @@ void RDFontColour::discardHighlightingCode() {
 }
 
 ErrorNumber RDFontColour::save(TslvStream& stream) const {
-    if (!font) return setError(errors::notSupported, errors::none, CString(noFontAdvice));
+    if (!font) return setError(errors::notSupported);
     if (ErrorNumber error = ConditionedFormat::save(stream)) return error;
     if (ErrorNumber error = FontManager::writeFontRecord(stream, *font)) return error;
     return saveMark(stream, fontColourEndTag);
@@ -194,7 +194,11 @@ ErrorNumber RDFontColour::save(TslvStream& stream) const {
 
 ErrorNumber RDFontColour::load(TslvStream& stream, const RDFieldManagerBase& manager, FontManager& fonts) {
     if (ErrorNumber error = ConditionedFormat::load(stream, manager)) return error;
-    if (ErrorNumber error = fonts.readFontRecord(stream, font)) return error;
+    LogicalFontPtr stored;
+    if (ErrorNumber error = FontManager().readFontRecord(stream, stored)) return error;
+    font = fonts.getFont(stored->getFaceName(), stored->getFamily(), stored->getPitch(), stored->style());
+    // Keeps a font that can't be measured here, because saves and data exports need only its description.
+    if (!font) font = stored;
     return loadMark(stream, fontColourEndTag);
 }
 

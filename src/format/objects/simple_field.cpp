@@ -51,6 +51,9 @@ const void* PFFormattedOtherFieldObject::storedValue() const noexcept {
 ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& arguments) {
     CZDrawContext* const context = arguments.environment.measuringContext();
     if (!context) return setError(errors::notSupported);
+    // Without a font, pages would lack the value, and it would be invisible in HTML.
+    if (const LogicalFont* const font = fontColour().font.get(); !font || !font->getDeviceFont())
+        return setError(errors::notSupported, errors::none, CString(noFontAdvice));
     if (valueType() == ValueType::string) {
         placeLine(*context, arguments);
         return errors::none;
@@ -331,11 +334,9 @@ void PFFormattedOtherFieldObject::updateForPage(FormatEnvironment& environment) 
 }
 
 void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT origin) const {
-    if (!context.device()) return;
     LogicalFont* const font = fontColour().font.get();
-    // Numbers and dates can be exported as texts without a font, but a drawn page would lack them.
-    if (!font) orThrow(setError(errors::notSupported, errors::none, CString(noFontAdvice)));
-    if (consumedHeight() >= reportObject().insets().top + font->height()) return;
+    if (!context.device() || !font || consumedHeight() >= reportObject().insets().top + font->height())
+        return;
     RECT box = getContentRect(origin);
     // The upper part of a divided line is on the previous page.
     std::optional<ClipScope> clip;

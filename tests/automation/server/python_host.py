@@ -380,23 +380,28 @@ class PythonHost(unittest.TestCase):
             os._exit(0)"""], timeout=60)
         self.assertEqual(answer, b'made')
 
-    def test_a_machine_without_fonts_is_told_to_install_some(self):
-        self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0)
-        self.report.SavePreviewPicture = True
-        # Only drawn numbers need a font, and pages are useful without their preview picture.
-        steps = {'Save("again.rpt")': 'fonts-liberation',
-                 'PrintOutEx(False, 1, False, 1, 1, "orders.pdf")': 'fonts-liberation',
-                 'PageEngine.CreatePageGenerator([]).Pages[1].RenderEPF(qvUISafeArrayType)': '^$'}
+    def test_without_fonts_pages_fail_but_saves_and_data_do_not(self):
+        self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0).Font.Name = 'Georgia'
+        view = 'PageEngine.CreatePageGenerator([])'
+        steps = {'PrintOutEx(False, 1, False, 1, 1, "orders.pdf")': 'fonts-liberation',
+                 f'{view}.Pages[1].RenderEPF(qvUISafeArrayType)': 'fonts-liberation',
+                 f'{view}.Export(qvUISafeArrayType)': '^$',
+                 'Save("again.rpt")': '^$'}
         with tempfile.TemporaryDirectory() as folder:
             self.report.Save(os.path.join(folder, 'orders.rpt'))
             settings = pathlib.Path(folder, 'fonts.conf')
             settings.write_text('<fontconfig/>', encoding='utf-8')
             for step, message in steps.items():
+                program = f"""from varnock import *
+report = Application().OpenReport('orders.rpt')
+report.ExportOptions.FormatType = qvEFTCommaSeparatedValues
+report.{step}"""
                 answer = subprocess.run(
-                    [sys.executable, '-c', f'from varnock import *; Application().OpenReport("orders.rpt").{step}'],
-                    cwd=folder, env={**os.environ, 'FONTCONFIG_FILE': str(settings)}, stderr=subprocess.PIPE, text=True,
-                    timeout=60, check=False)
+                    [sys.executable, '-c', program], cwd=folder, env={**os.environ, 'FONTCONFIG_FILE': str(settings)},
+                    stderr=subprocess.PIPE, text=True, timeout=60, check=False)
                 self.assertRegex(answer.stderr, message, step)
+            again = varnock.Application().OpenReport(os.path.join(folder, 'again.rpt'))
+            self.assertEqual(again.Sections['D'].ReportObjects[1].Font.Name, 'Georgia')
 
     def test_mistakes_are_explained(self):
         report = self.report
