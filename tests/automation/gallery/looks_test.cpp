@@ -1,4 +1,5 @@
 // The rule that texts look the same in every format.
+#include "host_commands.h"
 #include "support/full_report.h"
 
 namespace varnock {
@@ -67,7 +68,7 @@ TEST_F(ModelTest, TextsLookTheSameInEveryFormat) {
     exportTo(report, file + ".xls", qvEFTExcel97);
     exportTo(report, file + ".txt", qvEFTText);
     exportTo(report, file + ".xml", qvEFTXML);
-    const std::string reader = PROJECT_SOURCES "/tests/automation/gallery/looks.py ";
+    const std::string reader = PROJECT_IN_SHELL "/tests/automation/gallery/looks.py ";
     EXPECT_EQ(runShell("/usr/bin/python3 -X utf8 " + reader + file), "");
 }
 
