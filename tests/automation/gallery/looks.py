@@ -15,15 +15,15 @@ LINES = {'left': ('1pt solid', 1), 'right': ('3pt double', 6), 'top': ('1pt dash
 
 def check(name, seen, can_show):
     for text in TEXTS:
-        told = None if 'hidden' in text else can_show.intersection(text[1:])
+        expected = None if 'hidden' in text else can_show.intersection(text[1:])
         found = seen.get(text[0])
         looks = None if found is None else {look for look, is_shown in found.items() if is_shown}
-        if looks != told:
+        if looks != expected:
             print(name, 'shows', *text, 'as', looks)
 
 
 def aligned(before, behind):
-    return {'centred': abs(before - behind) < 4, 'trailing': before > behind + 3}
+    return {'centred': abs(before - behind) < 2, 'trailing': before > behind + 2}
 
 
 # In HTML, frames and backgrounds are elements before the text that they contain.
