@@ -31,10 +31,11 @@ std::string cssFamily(const PageFont& font) {
                                           : "sans-serif");
 }
 
+// Leaves the line height to the browser if no font could be measured.
 std::string cssFont(const PageFont& font) {
     std::string rules = std::string("font:") + (font.italic ? "italic " : "") +
-                        std::to_string(std::clamp(font.weight, 100, 900)) + " " + points(font.size) + "/" +
-                        points(font.lineHeight) + " " + cssFamily(font) +
+                        std::to_string(std::clamp(font.weight, 100, 900)) + " " + points(font.size) +
+                        (font.lineHeight > 0 ? "/" + points(font.lineHeight) : "") + " " + cssFamily(font) +
                         ";font-kerning:none;color:" + cssColour(font.colour);
     if (font.underline || font.strikeOut)
         rules += std::string(";text-decoration:") + (font.underline ? " underline" : "") +

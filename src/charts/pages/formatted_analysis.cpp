@@ -6,6 +6,7 @@
 #include "format/records/format_registry.h"
 #include "model/analysis/analysis_object.h"
 #include "model/areas/section.h"
+#include "platform/fonts/font_catalogue.h"
 #include "records/cursor/record_cursor.h"
 #include "records/instances/instance_manager.h"
 #include "records/manager/data_source_manager.h"
@@ -71,6 +72,8 @@ RECT PFFormattedAnalysisObject::getPictureRect(POINT origin) const {
 
 void PFFormattedAnalysisObject::drawContent(CZDrawContext& context, POINT origin) const {
     if (!isVisible() || !context.device() || !objectInstance()) return;
+    // Without a font, charts and maps would be blank.
+    if (!FontCatalogue::match({}).face) orThrow(failWithoutFont());
     const RECT frame = getContentRect(origin);
     const RECT whole = getPictureRect(origin);
     std::optional<ClipScope> clip;

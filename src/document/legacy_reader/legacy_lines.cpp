@@ -114,7 +114,7 @@ LogicalFont& LegacyReportReader::readFont() {
     const WORD pitch = record.word(34) <= variablePitch ? record.word(34) : 0;
     LogicalFont* font =
         report().getFontCache()->getFont(record.text(0, 32), familyOf(record.word(32)), pitch, style);
-    if (!font) fail(errors::memoryFull);
+    if (!font) throwErrorCode(failWithoutFont());
     return *font;
 }
 

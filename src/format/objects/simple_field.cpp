@@ -16,7 +16,6 @@
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
 #include "model/objects/field_object.h"
-#include "platform/fonts/font_catalogue.h"
 #include "platform/text/characters.h"
 
 namespace varnock {
@@ -51,9 +50,6 @@ const void* PFFormattedOtherFieldObject::storedValue() const noexcept {
 ErrorNumber PFFormattedOtherFieldObject::layoutText(const FormatArguments& arguments) {
     CZDrawContext* const context = arguments.environment.measuringContext();
     if (!context) return setError(errors::notSupported);
-    // Without a font, pages would lack the value, and it would be invisible in HTML.
-    if (const LogicalFont* const font = fontColour().font.get(); !font || !font->getDeviceFont())
-        return setError(errors::notSupported, errors::none, CString(noFontAdvice));
     if (valueType() == ValueType::string) {
         placeLine(*context, arguments);
         return errors::none;
@@ -334,9 +330,11 @@ void PFFormattedOtherFieldObject::updateForPage(FormatEnvironment& environment) 
 }
 
 void PFFormattedOtherFieldObject::drawContent(CZDrawContext& context, POINT origin) const {
+    if (!context.device()) return;
     LogicalFont* const font = fontColour().font.get();
-    if (!context.device() || !font || consumedHeight() >= reportObject().insets().top + font->height())
-        return;
+    // Numbers and dates can be exported as texts without a font, but a drawn page would lack them.
+    if (!font || !font->getDeviceFont()) orThrow(failWithoutFont());
+    if (consumedHeight() >= reportObject().insets().top + font->height()) return;
     RECT box = getContentRect(origin);
     // The upper part of a divided line is on the previous page.
     std::optional<ClipScope> clip;

@@ -4,6 +4,7 @@
 
 #include "format/jobs/paged_document.h"
 #include "format/pages/formatted_page.h"
+#include "foundation/errors/error_chain.h"
 #include "model/report/report_definition.h"
 #include "records/source/data_source_base.h"
 
@@ -123,7 +124,7 @@ void FormattedPageCache::discardEntriesFrom(DWORD number) {
 void FormattedPageCache::renderFirstPage() {
     const PFPageCache::PagePtr page = pages_.find(1);
     // Ignores errors, because the pages are useful without the picture.
-    if (page && !isDrillDownView()) page->renderThumbnail().ignore();
+    if (page && !isDrillDownView()) guarded([&] { return page->renderThumbnail(); }).ignore();
 }
 
 }  // namespace varnock

@@ -6,7 +6,6 @@
 
 #include "foundation/drawing/draw_context.h"
 #include "foundation/errors/error_chain.h"
-#include "platform/fonts/font_catalogue.h"
 
 namespace varnock {
 
@@ -86,7 +85,7 @@ ErrorNumber ShapedParagraph::shape(const StyledParagraph& paragraph, CZDrawConte
     items_.clear();
     const std::vector<TextItem> scripts = itemizeText(paragraph.text, rightToLeft);
     if (cutIntoItems(paragraph, scripts, context)) return errors::none;
-    return setError(errors::notSupported, errors::none, CString(noFontAdvice));
+    return failWithoutFont();
 }
 
 void ShapedParagraph::measureUnits() {

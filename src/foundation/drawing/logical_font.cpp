@@ -4,6 +4,8 @@
 #include "foundation/drawing/draw_context.h"
 #include "foundation/drawing/font_description.h"
 #include "foundation/drawing/type_face.h"
+#include "foundation/errors/error_chain.h"
+#include "platform/fonts/font_catalogue.h"
 
 namespace varnock {
 
@@ -86,6 +88,10 @@ ErrorNumber LogicalFont::loadArchive(CArchive& archive) {
         pitch_ = face->pitch();
     }
     return fields.error();
+}
+
+ErrorNumber failWithoutFont() {
+    return setError(errors::notSupported, errors::none, CString(noFontAdvice));
 }
 
 }  // namespace varnock

@@ -92,4 +92,7 @@ private:
 
 using LogicalFontPtr = CountedPtr<LogicalFont>;
 
+// Sets and returns the error for texts that no font can measure or draw.
+ErrorNumber failWithoutFont();
+
 }  // namespace varnock

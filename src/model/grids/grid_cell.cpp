@@ -43,7 +43,7 @@ ErrorNumber RDGridCell::addSummaryObject(RDGridObject& grid, RDFieldDefinition& 
                                          const RDFieldFormat* format) {
     const GridElementLook look = grid.style().getCellFormatFor(row().index(), column().index());
     LogicalFont* font = look.font ? look.font.get() : grid.getDefaultFont(object_font::summaryField);
-    if (!font) return setError(errors::memoryFull);
+    if (!font) return failWithoutFont();
     const NewObjectDefaults& defaults = getNewObjectDefaults();
     const ValueType type = field.valueType();
     FieldObjectFormats formats{defaults.getObjectFormat(type), defaults.getBorderFormat(type),

@@ -95,7 +95,7 @@ ErrorNumber RDGridGroup::createHeaderObjects() {
     const auto [look, totalLook] = grid_->style().getLevelFormat(axis_, index_);
     if (RDFieldDefinition* field = getHeaderField()) {
         LogicalFont* font = look.font ? look.font.get() : grid_->getDefaultFont(object_font::field);
-        if (!font) return setError(errors::memoryFull);
+        if (!font) return failWithoutFont();
         header_ =
             std::make_unique<RDFieldObjectInCrossTab>(grid_->getSection(), field, font, look.colour, *grid_);
         if (look.alignment) header_->formatToChange().horAlignment = *look.alignment;
@@ -120,7 +120,7 @@ void RDGridGroup::resetHeaderSizes() {
 ErrorNumber RDGridGroup::createSummaryLabels() {
     labels_.clear();
     const LogicalFont* font = grid_->getDefaultFont(object_font::fieldHeading);
-    if (!font) return setError(errors::memoryFull);
+    if (!font) return failWithoutFont();
     std::vector<std::unique_ptr<RDTextObject>> labels;
     for (WORD i = 0; i < grid_->getSummaryFieldCount(); ++i) {
         const RDFieldDefinition* summary = grid_->getSummaryField(i);

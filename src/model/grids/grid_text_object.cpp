@@ -26,7 +26,7 @@ ErrorNumber RDTextObjectInCrossTab::create(RDSection& section, const CString& te
     LogicalFont* font = looks    ? looks->font.get()
                         : report ? getDefaultObjectFont(*report->getFontCache(), object_font::text)
                                  : nullptr;
-    if (!font) return setError(errors::memoryFull);
+    if (!font) return failWithoutFont();
     auto made =
         std::make_unique<RDTextObjectInCrossTab>(&section, text, font, looks ? looks->colour : 0, grid);
     if (model) {

@@ -72,7 +72,7 @@ ErrorNumber RDOlapGridSectionHeadingObject::createLabel(const CString& text,
                                                         std::unique_ptr<RDTextObject>& label) {
     constexpr LONG defaultWidth = 1440;
     LogicalFont* font = grid_.getDefaultFont(object_font::text);
-    if (!font) return setError(errors::memoryFull);
+    if (!font) return failWithoutFont();
     label = std::make_unique<RDTextObject>(grid_.getSection(), text, font, 0);
     label->setSize({defaultWidth, font->height()});
     adopt(*label);

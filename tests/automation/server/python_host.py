@@ -380,11 +380,11 @@ class PythonHost(unittest.TestCase):
             os._exit(0)"""], timeout=60)
         self.assertEqual(answer, b'made')
 
-    def test_without_fonts_pages_fail_but_saves_and_data_do_not(self):
+    def test_without_fonts_only_drawn_pages_fail(self):
         self.report.Sections['D'].AddFieldObject('{Orders.Id}', 0, 0).Font.Name = 'Georgia'
         view = 'PageEngine.CreatePageGenerator([])'
         steps = {'PrintOutEx(False, 1, False, 1, 1, "orders.pdf")': 'fonts-liberation',
-                 f'{view}.Pages[1].RenderEPF(qvUISafeArrayType)': 'fonts-liberation',
+                 f'{view}.Pages[1].RenderEPF(qvUISafeArrayType)': '^$',
                  f'{view}.Export(qvUISafeArrayType)': '^$',
                  'Save("again.rpt")': '^$'}
         with tempfile.TemporaryDirectory() as folder:
