@@ -189,7 +189,7 @@ ErrorNumber PageBuilder::beginPageIfNeeded(const AreaRun& run, const PFSectionWo
     if (pendingPage_ && shown) {
         ResumePoint& point = pendingPage_->start->point;
         point.isEmptyPage = false;
-        if (!takesSectionsAlong() && cursor_.getPosition() != point.position) {
+        if (!takesContentsAlong() && cursor_.getPosition() != point.position) {
             point.firstShown = {cursor_.getPosition(), cursor_.runningTotals()};
             point.firstShownLevel = run.entry.level;
         }
@@ -309,8 +309,8 @@ ErrorNumber PageBuilder::placeSection(AreaRun& run, const PFSectionWorkEntry& en
     return errors::none;
 }
 
-bool PageBuilder::takesSectionsAlong() const {
-    return page_->sections().size() > pendingPage_->start->sectionCount;
+bool PageBuilder::takesContentsAlong() const {
+    return page_->sections().size() > pendingPage_->start->sectionCount && page_->showsAnything();
 }
 
 void PageBuilder::waitForContents(const AreaRun& run, Mark mark) {

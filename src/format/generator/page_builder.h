@@ -184,8 +184,8 @@ private:
     // before was only for an empty section, that page stays empty.
     void askForNewPage();
     bool isEmptyPage(const PFSectionWorkEntry& entry) const;
-    // Whether the requested page begins with sections that are still on this one.
-    bool takesSectionsAlong() const;
+    // Whether the requested page begins with sections that are still on this one and may show something.
+    bool takesContentsAlong() const;
     // Handles a section that shows nothing and has no room: only a later section with contents begins a new
     // page.
     void waitForContents(const AreaRun& run, Mark mark);

@@ -100,7 +100,7 @@ ErrorNumber PageBuilder::layoutFooters(const ResumePoint*& resume) {
         if (ErrorNumber error = layoutArea(run, area.sections.size()); error || hasEnded()) return error;
         noteGroupEnd(*lists_->header(static_cast<WORD>(level)).area);
         if (keptGroup_ && keptGroup_->level >= level) keptGroup_.reset();
-        if (pendingPage_ && pendingPage_->start && !takesSectionsAlong() && level > 0) {
+        if (pendingPage_ && pendingPage_->start && !takesContentsAlong() && level > 0) {
             WORD& openLevel = pendingPage_->start->point.openLevel;
             openLevel = std::min(openLevel, static_cast<WORD>(level - 1));
         }

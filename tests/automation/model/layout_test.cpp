@@ -916,10 +916,13 @@ TEST_F(HostLayout, ThousandsOfGroupsWithoutContentsPrintQuickly) {
     areaOf(days, "GH1").RepeatGroupHeader(true);
     show(days, "GH1", {"{@Group0}"});
     show(days, "GF1", {"Count({Days.Day}, {@Group0})"});
-    const std::clock_t start = std::clock();
-    // The pages between a header and its footer are blank, and so are left out.
-    EXPECT_THAT(printedRows(days), ElementsAre("0.00", "0.00", "18,999", "1.00", "1.00", "1,001"));
-    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+    for (const bool isKeptTogether : {false, true}) {
+        if (isKeptTogether) areaOf(days, "D").KeepTogether(true).Sections().Add().Height(300);
+        const std::clock_t start = std::clock();
+        // The pages between a header and its footer are blank, and so are left out.
+        EXPECT_THAT(printedRows(days), ElementsAre("0.00", "0.00", "18,999", "1.00", "1.00", "1,001"));
+        EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+    }
 }
 
 TEST_F(HostLayout, RunningTotalsCountEachGroupAndEndWithThePage) {
