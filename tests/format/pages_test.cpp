@@ -222,6 +222,24 @@ TEST(Pages, HaveTheTotalsOfGroupsAtTheirBottom) {
     }
 }
 
+// The total has the first order of each group: 1, 4 and 8, of 13.
+TEST(Pages, ShowTheShareOfAllGroupsUpToTheLastHeader) {
+    ShortPages report;
+    RunningTotalSettings settings;
+    settings.name = u"Share";
+    settings.field = &report.field(u"Orders.Id");
+    settings.isPercentage = true;
+    settings.evaluateCondition = new RDRunningTotalCondition;
+    settings.evaluateCondition->setKind(QVRunningTotalCondition::changeOfGroup);
+    settings.evaluateCondition->setGroup(report.group);
+    RDFieldDefinition* share = nullptr;
+    ASSERT_EQ(report.fields().getOrCreateRunningTotalField(settings, share), errors::none);
+    report.addField(*share, report.pageFooter(), column(0));
+    report.group->headerArea().options().newPageAfter = true;
+    EXPECT_EQ(report.shown(),
+              "A 7.69 / 1 2 3 B 38.46 / 4 5 6 7 38.46 / C 100.00 / 8 9 10 11 100.00 / 12 100.00");
+}
+
 TEST(Pages, FillAllColumnsAlthoughABlankRowLacksRoom) {
     ShortPages report;
     report.clear(report.header(1));

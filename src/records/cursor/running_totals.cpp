@@ -80,8 +80,8 @@ DSGroupSummaries::DSGroupSummaries(const DSSummaryInfoList& list) : results_(lis
 std::shared_ptr<const DSGroupSummaries> DSGroupSummaries::atGroupStart(WORD level) const {
     auto start = std::make_shared<DSGroupSummaries>(*this);
     if (!groupStart_) return start;
-    start->summaries_ = *groupStart_;
     DSSummaryValues& values = start->summaries_.values;
+    values = *groupStart_;
     for (WORD index = 0; index < values.size(); ++index) {
         const auto* total = static_cast<const RDRunningTotalFieldDefinition*>(values.getSummaryField(index));
         const RDRunningTotalCondition* condition = total ? total->evaluateCondition() : nullptr;
@@ -135,10 +135,10 @@ void DSGroupSummaries::restoreWatchedValues(DSRecordValueCache& record) const {
 ErrorNumber DSGroupSummaries::addRecord(RecordCursor& cursor) {
     const bool isFirst = !std::exchange(hasRecords_, true);
     if (ErrorNumber error = runWatchedFormulas(cursor, watchedValues_)) return error;
-    using Allocator = ReusedAllocator<DSGroupSummaryPair, 200>;
-    groupStart_ =
-        cursor.startsGroups() ? std::allocate_shared<DSGroupSummaryPair>(Allocator(), summaries_) : nullptr;
     DSSummaryValues& values = summaries_.values;
+    using Allocator = ReusedAllocator<DSSummaryValues, 200>;
+    groupStart_ =
+        cursor.startsGroups() ? std::allocate_shared<DSSummaryValues>(Allocator(), values) : nullptr;
     for (WORD index = 0; index < values.size(); ++index) {
         const auto* total = static_cast<const RDRunningTotalFieldDefinition*>(values.getSummaryField(index));
         if (!total) continue;

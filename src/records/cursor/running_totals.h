@@ -46,8 +46,8 @@ private:
                                   bool counts);
 
     DSGroupSummaryPair summaries_;
-    // The totals that `atGroupStart` returns; null unless a group begins with the last record.
-    std::shared_ptr<DSGroupSummaryPair> groupStart_;
+    // The totals before the last record, but after its resets; null unless a group begins with this record.
+    std::shared_ptr<DSSummaryValues> groupStart_;
     bool hasRecords_ = false;
     // The results of `FirstPassAnalysisObject::watchedFormulas` for the last record. They are stored because
     // formulas that assign variables can't be evaluated again on the next page.
