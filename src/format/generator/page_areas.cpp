@@ -163,7 +163,7 @@ ErrorNumber PageBuilder::findRecordOfFooter(ResumePoint::Record& record) {
         if (ErrorNumber error = findTotalsAtGroupEnd(level)) return error;
         atEnd = break_->point.groupEnd.runningTotals;
     }
-    record.runningTotals = atEnd ? totals->withTotalsOf(*atEnd) : totals->atGroupStart(level);
+    record.runningTotals = atEnd ? totals->withTotalsOf(*atEnd) : totals->atGroupStart(report_, level);
     return errors::none;
 }
 

@@ -2,6 +2,7 @@
 
 #include "fields/definitions/formula_field.h"
 #include "fields/definitions/running_total_field.h"
+#include "fields/report/report_interface.h"
 #include "platform/memory/reused_memory.h"
 #include "records/analysis/first_pass_analysis.h"
 #include "records/cursor/record_cursor.h"
@@ -71,24 +72,39 @@ ErrorNumber addRecordToTotal(const RDRunningTotalFieldDefinition& total, RecordC
     return values.addValue(index, *cursor.currentRecord());
 }
 
+// Whether the total includes only the first record of each group on this level or an outer one.
+bool numbersGroups(const RDRunningTotalFieldDefinition& total, const ReportInterface& report, WORD level) {
+    const RDRunningTotalCondition* const condition = total.evaluateCondition();
+    if (!condition) return false;
+    if (condition->kind() == QVRunningTotalCondition::changeOfGroup) return condition->groupLevel() <= level;
+    const RDFieldDefinition* const field = condition->field();
+    if (condition->kind() != QVRunningTotalCondition::changeOfField || !field) return false;
+    for (WORD group = 0; group < level; ++group) {
+        const ReportAreaPair& pair = *report.getGroupAreaPair(group);
+        // Condition 0 makes a group for each value, except for dates with times, of which it makes days.
+        if (pair.groupField() == field && pair.groupCondition() == 0 &&
+            field->valueType() != ValueType::dateTime) {
+            return true;
+        }
+    }
+    return false;
+}
+
 }  // namespace
 
 DSGroupSummaries::DSGroupSummaries(const DSSummaryInfoList& list) : results_(list.size()) {
     summaries_.build(list);
 }
 
-std::shared_ptr<const DSGroupSummaries> DSGroupSummaries::atGroupStart(WORD level) const {
+std::shared_ptr<const DSGroupSummaries> DSGroupSummaries::atGroupStart(const ReportInterface& report,
+                                                                       WORD level) const {
     auto start = std::make_shared<DSGroupSummaries>(*this);
     if (!groupStart_) return start;
     DSSummaryValues& values = start->summaries_.values;
     values = *groupStart_;
     for (WORD index = 0; index < values.size(); ++index) {
         const auto* total = static_cast<const RDRunningTotalFieldDefinition*>(values.getSummaryField(index));
-        const RDRunningTotalCondition* condition = total ? total->evaluateCondition() : nullptr;
-        if (!condition || condition->kind() != QVRunningTotalCondition::changeOfGroup ||
-            condition->groupLevel() > level) {
-            continue;
-        }
+        if (!total || !numbersGroups(*total, report, level)) continue;
         values.resetSummary(index);
         values.mergeSlot(index, summaries_.values, index);
     }

@@ -12,6 +12,7 @@ namespace varnock {
 class DSRecordValueCache;
 class RDRunningTotalFieldDefinition;
 class RecordCursor;
+class ReportInterface;
 
 class DSGroupSummaries {
 public:
@@ -23,7 +24,7 @@ public:
     // Returns the totals after the resets of the last record, but without its values, if a group begins with
     // this record. Otherwise returns a copy. Totals that number the groups of this level or an outer one
     // include this group, because its header shows its number.
-    std::shared_ptr<const DSGroupSummaries> atGroupStart(WORD level) const;
+    std::shared_ptr<const DSGroupSummaries> atGroupStart(const ReportInterface& report, WORD level) const;
     // Returns the totals of a later record, but with the watched values of this one.
     std::shared_ptr<const DSGroupSummaries> withTotalsOf(const DSGroupSummaries& later) const;
     // Returns the field's total, which is valid until the next record is added; null if there is none for

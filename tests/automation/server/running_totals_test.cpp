@@ -118,22 +118,28 @@ TEST_F(Figures, APageFooterBelowAGroupHeaderNumbersTheGroupAsTheHeaderDoes) {
     runSqlite(database,
               "CREATE TABLE Bookings(Name TEXT, Amount INTEGER); "
               "INSERT INTO Bookings VALUES ('Adams', 5), ('Adams', 1), ('Baker', 2), ('Baker', 3)");
-    report = newReport({"Bookings"});
-    groupBy("Name");
-    groupBy("Amount", 1);
-    const auto count = [&](const char* name, short group) {
-        const auto total = report.RunningTotalFields().Add(name).SetSummarizedField("{Bookings.Amount}");
-        total.SummaryType(qvSTCount).EvaluateGroupNumber(group);
-    };
-    count("Names", 1);
-    count("Amounts", 2);
-    for (const char* other : {"RH", "PH", "GH2", "GF2", "GF1", "RF"}) sectionOf(report, other).Suppress(true);
-    areaOf(report, "GH1").NewPageBefore(true).NewPageAfter(true);
-    sectionOf(report, "D").AddTextObject("Booking", 0, 0);
-    show(report, "GH1", {"{#Names}"});
-    show(report, "PF", {"{#Names}", "{#Amounts}"});
-    EXPECT_THAT(printedRows(report),
-                ElementsAre("1", "1", "Booking", "Booking", "1|2", "2", "2|2", "Booking", "Booking", "2|4"));
+    for (const bool isByField : {false, true}) {
+        report = newReport({"Bookings"});
+        const auto countGroups = [&](const char* column, short group) {
+            groupBy(column, group - 1);
+            const auto total = report.RunningTotalFields().Add(column);
+            total.SetSummarizedField("{Bookings.Amount}").SummaryType(qvSTCount);
+            if (isByField)
+                total.SetEvaluateConditionField(columnOf(report, column));
+            else
+                total.EvaluateGroupNumber(group);
+        };
+        countGroups("Name", 1);
+        countGroups("Amount", 2);
+        for (const char* other : {"RH", "PH", "GH2", "GF2", "GF1", "RF"})
+            sectionOf(report, other).Suppress(true);
+        areaOf(report, "GH1").NewPageBefore(true).NewPageAfter(true);
+        sectionOf(report, "D").AddTextObject("Booking", 0, 0);
+        show(report, "GH1", {"{#Name}"});
+        show(report, "PF", {"{#Name}", "{#Amount}"});
+        EXPECT_THAT(printedRows(report), ElementsAre("1", "1", "Booking", "Booking", "1|2", "2", "2|2",
+                                                     "Booking", "Booking", "2|4"));
+    }
 }
 
 // The total includes the hidden records of the last group, but the formula has the value of the record in its
