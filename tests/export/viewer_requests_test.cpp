@@ -63,6 +63,10 @@ TEST_F(ViewerRequests, FindRecordsByColumnsThatTheReportDoesNotShow) {
         return succeeded(request.searchWithFormula(nullptr, formula, page, object, {})) ? page : 0;
     };
     EXPECT_EQ(search(u"{Orders.Note} = 'Note 39'"), 2) << lastErrorChain();
+    // The pages that were searched can be searched again, although the formula has changed the record layout.
+    sales.addFormula(u"Line", u"WhilePrintingRecords; NumberVar line := line + 1");
+    EXPECT_EQ(search(u"{@Line} = 0"), 0);
+    EXPECT_EQ(search(u"{Orders.Id} = 39"), 2) << lastErrorChain();
     // A search can't use another table, because joining it would change the records.
     sales.query("CREATE TABLE Parts (Name VARCHAR(9)); INSERT INTO Parts VALUES ('a'), ('b')");
     sales.addTable(sales.folder.text("sales.db"), u"Parts");

@@ -9,7 +9,7 @@
 #include "foundation/errors/error_chain.h"
 #include "model/areas/section.h"
 #include "records/cursor/record_cursor.h"
-#include "records/source/data_source_base.h"
+#include "records/source/data_source.h"
 
 namespace varnock {
 
@@ -72,9 +72,11 @@ DWORD PFFormattedPageContent::recordNumber() const noexcept {
 
 ErrorNumber PFFormattedPageContent::makeRecordCursor(RecordCursor*& cursor) const {
     cursor = nullptr;
-    if (!cursor_) {
-        DSDataSourceBase* const source = page_ ? page_->dataSource() : nullptr;
-        if (!source) return setError(errors::notSupported);
+    DSDataSourceBase* const source = page_ ? page_->dataSource() : nullptr;
+    if (!source) return setError(errors::notSupported);
+    // Replaces a cursor whose record has the layout from before a viewer's search with other fields.
+    const DSRecordValueCache* const record = cursor_ ? cursor_->currentRecord() : nullptr;
+    if (!record || &record->layout() != &source->recordHolder().layout()) {
         CountedPtr<RecordCursor> made = RecordCursor::create(*source);
         if (ErrorNumber error = made->seek(readPosition_)) return setError(sectionCursorNotOpened, error);
         made->setRunningTotals(runningTotals_);

@@ -250,8 +250,15 @@ CountedPtr<DSRecordSnapshot> DSRecordValueCache::takeSnapshot() const {
 }
 
 void DSRecordValueCache::restoreSnapshot(const DSRecordSnapshot& snapshot) {
-    if (snapshot.layout != &layout()) return;
-    values_ = snapshot.values;
+    if (snapshot.layout == &layout()) {
+        values_ = snapshot.values;
+    } else {
+        for (const FieldSlot& slot : snapshot.layout->slots(RecordArea::printTime)) {
+            const FieldSlot* const own = slot.field ? layout().find(*slot.field.get()) : nullptr;
+            if (own && own->area == RecordArea::printTime && own->type == slot.type)
+                values_[own->index] = snapshot.values[slot.index];
+        }
+    }
     forgetOnDemandValues();
 }
 

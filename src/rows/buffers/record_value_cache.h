@@ -87,7 +87,8 @@ public:
     // groups that continue and, with `withFormulas`, the results of formulas that aren't evaluated on demand.
     void copyFrom(const DSRecordValueCache& other, bool withFormulas);
 
-    // Returns null if there are no print-time values. `restoreSnapshot` ignores a snapshot of another layout.
+    // Returns null if there are no print-time values. A snapshot can also be restored after the layout has
+    // changed, as it does when a viewer searches with other fields.
     CountedPtr<DSRecordSnapshot> takeSnapshot() const;
     void restoreSnapshot(const DSRecordSnapshot& snapshot);
 
