@@ -191,23 +191,33 @@ TEST(ViewerRequest, SubreportsOnDemandAreNeverOlderThanTheReport) {
     EXPECT_NE(openSubreport(), former);
 }
 
-TEST(ViewerRequest, OpensSubreportsWithTheSharedVariablesOfTheirPlace) {
+TEST(ViewerRequest, OpensSubreportsWithTheVariablesAndLinksOfTheirPlace) {
     ExportedSales sales(8, 0);
     const CString passed = u"WhilePrintingRecords; Shared NumberVar passed";
-    sales.addField(sales.addFormula(u"Pass", passed + u" := {Orders.Id}"), sales.details(),
-                   designs::column(0));
     RDSubreportObject* object = nullptr;
     const PageDesigner orders = sales.addSubreportOfOrders(sales.details(), {1600, 60, 6000, 300}, &object);
     object->setOnDemand(true);
-    orders.addField(orders.addFormula(u"Passed", passed), orders.footer(0), designs::column(0));
+    object->setOnDemandFormula(addCondition(sales.fields(), ConditionId::onDemandSubreport,
+                                            passed + u" := 10 * {Orders.Id}; 'Open'"));
+    orders.addField(orders.field(u"Orders.Id"), orders.details(), designs::column(0));
+    orders.addField(orders.addFormula(u"Passed", passed), orders.details(), designs::column(1));
+    RDPromptingVarFieldDefinition& line = orders.addParameter(u"Line", ValueType::number);
+    orders.select(u"{Orders.Id} = {?Line}");
+    RDFieldDefinition& counted =
+        sales.addFormula(u"Counted", u"WhilePrintingRecords; NumberVar line := line + 1");
+    sales.report().subreports().setLink(line, &counted, nullptr, *object, -1);
+    sales.addFormula(u"Other", u"WhilePrintingRecords; NumberVar other := other + 1");
     std::set<std::string> shown;
     for (LONG y = 0; y < 8000; y += 100) {
         PageRequestContext view;
-        if (sales.request.drill(nullptr, 1, {2000, y}, view, {}) == S_OK)
-            shown.insert(csvOfView(sales, view));
+        if (sales.request.drill(nullptr, 1, {2000, y}, view, {}) != S_OK) continue;
+        // Searches with another formula, which changes the record layout but not the pages.
+        LONG page = 1, section = 0;
+        sales.request.searchWithFormula(nullptr, u"{@Other} = 0", page, section, {});
+        shown.insert(csvOfView(sales, view));
     }
-    EXPECT_THAT(shown,
-                testing::ElementsAre("1\r\n", "2\r\n", "3\r\n", "4\r\n", "5\r\n", "6\r\n", "7\r\n", "8\r\n"));
+    EXPECT_THAT(shown, testing::ElementsAre("1,10\r\n", "2,20\r\n", "3,30\r\n", "4,40\r\n", "5,50\r\n",
+                                            "6,60\r\n", "7,70\r\n", "8,80\r\n"));
 }
 
 TEST(ViewerRequest, FindsTextsInSubreportsAndGrids) {

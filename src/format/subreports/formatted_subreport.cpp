@@ -1,6 +1,8 @@
 // The common part of both kinds of subreports, and the kind that is shown as a caption.
 #include "format/subreports/formatted_subreport.h"
 
+#include <algorithm>
+
 #include "fields/definitions/formula_field.h"
 #include "fields/manager/field_manager.h"
 #include "fields/values/value_formatter.h"
@@ -32,6 +34,13 @@ ErrorNumber evaluateSubreportText(RDFormulaFieldDefinition* formula, RecordCurso
         if (ErrorNumber error = formula->compile()) return error;
     }
     return formula->hasCode() ? formula->evaluateToString(&cursor, {}, text) : errors::none;
+}
+
+// Whether a link passes on a value that is known only while the page is made, such as a page number.
+bool hasLinkFromPage(const RDSubreportObject& object) {
+    return object.links() && std::ranges::any_of(object.links()->links(), [](const auto& link) {
+               return link->mainField() && link->mainField()->isEvaluatedWhilePrinting();
+           });
 }
 
 char16_t areaLetter(AreaPairKind kind) {
@@ -71,7 +80,9 @@ ErrorNumber PFFormattedSubReportObject::format(const FormatArguments& arguments)
     error = evaluateSubreportText(object.tabTextFormula(), cursor, tabText_);
     tabText_.trim();
     if (!error) error = formatSubreport(arguments);
-    return error ? setError(subreportNotFormatted, error) : errors::none;
+    if (error) return setError(subreportNotFormatted, error);
+    if (!arguments.environment.countingOnly && !arguments.isWithoutPage) keepPlace(cursor);
+    return errors::none;
 }
 
 ErrorNumber PFFormattedSubReportObject::getDrillDownTarget(POINT, PageRequestContext& target) const {
@@ -89,13 +100,30 @@ ErrorNumber PFFormattedSubReportObject::getDrillDownTarget(POINT, PageRequestCon
     return describeLinkedValues(target.linkedValues.emplace());
 }
 
+// Keeps the values that formulas have here, because they may have others when a viewer opens the subreport.
+void PFFormattedSubReportObject::keepPlace(const RecordCursor& cursor) {
+    const RDSubreportObject& object = subreportObject();
+    if (hasLinkFromPage(object)) recordValues_ = cursor.takeRecordSnapshot();
+    if (object.isOnDemandSubreport() &&
+        object.getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr)) {
+        sharedVariables_ =
+            FLFormulaVariableSet::create(*cursor.getVariableSet(), FLFormulaVariableSet::Mode::sharedOnly);
+    }
+}
+
+ErrorNumber PFFormattedSubReportObject::returnToPlace(RecordCursor*& cursor) const {
+    if (ErrorNumber error = getPageContent()->makeRecordCursor(cursor)) return error;
+    if (recordValues_) cursor->restoreRecordSnapshot(*recordValues_);
+    return errors::none;
+}
+
 // Writes the values of the subreport's links, to recognise them later. Omits parameters, because a host may
 // give them other values, which the subreport then uses.
 ErrorNumber PFFormattedSubReportObject::describeLinkedValues(CString& text) const {
     const RDPromptingVarLinkObject* const links = subreportObject().links();
     if (!links) return errors::none;
     RecordCursor* cursor = nullptr;
-    if (ErrorNumber error = getPageContent()->makeRecordCursor(cursor)) return error;
+    if (ErrorNumber error = returnToPlace(cursor)) return error;
     for (const auto& link : links->links()) {
         const RDFieldDefinition* const field = link->mainField();
         if (!field || field->getKind() == FieldKind::parameter) continue;
@@ -112,8 +140,10 @@ ErrorNumber PFFormattedSubReportObject::makeSubreportParameters(const DSReportPa
                                                                 DSDataSourceParameters& parameters) const {
     if (!getPageContent()) return setError(errors::notSupported);
     RecordCursor* cursor = nullptr;
-    if (ErrorNumber error = getPageContent()->makeRecordCursor(cursor)) return error;
-    return buildForSubreport(run, *cursor, subreportObject(), parameters);
+    if (ErrorNumber error = returnToPlace(cursor)) return error;
+    const ErrorNumber error = buildForSubreport(run, *cursor, subreportObject(), parameters);
+    if (!error && sharedVariables_) parameters.setFormulaVariables(sharedVariables_.get());
+    return error;
 }
 
 void PFFormattedSubReportObject::recordFormatUse(FormatRegistry& registry) const {
@@ -123,19 +153,7 @@ void PFFormattedSubReportObject::recordFormatUse(FormatRegistry& registry) const
 
 // --- On demand
 
-ErrorNumber PFFormattedOnDemandSubReportObject::makeSubreportParameters(
-    const DSReportParameters& run, DSDataSourceParameters& parameters) const {
-    const ErrorNumber error = PFFormattedSubReportObject::makeSubreportParameters(run, parameters);
-    // Replaces the present values, which are those of the page that was laid out last.
-    if (!error && sharedVariables_) parameters.setFormulaVariables(sharedVariables_.get());
-    return error;
-}
-
 ErrorNumber PFFormattedOnDemandSubReportObject::formatSubreport(const FormatArguments& arguments) {
-    if (subreportObject().getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr)) {
-        sharedVariables_ = FLFormulaVariableSet::create(*arguments.cursor.getVariableSet(),
-                                                        FLFormulaVariableSet::Mode::sharedOnly);
-    }
     if (arguments.state) return caption_.resume(*this, arguments, 0);
     CString caption = subreportObject().getSubreportDocument()->reportName;
     if (ErrorNumber error =

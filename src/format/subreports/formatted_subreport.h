@@ -10,6 +10,8 @@ namespace varnock {
 class DSDataSourceBase;
 class PFFormattedPage;
 class RDSubreportObject;
+class RecordCursor;
+struct DSRecordSnapshot;
 
 class PFFormattedSubReportObject : public PFFormattedReportObject {
 public:
@@ -20,7 +22,7 @@ public:
     bool canDrillDown() const final { return true; }
     ErrorNumber getDrillDownTarget(POINT point, PageRequestContext& target) const final;
     ErrorNumber makeSubreportParameters(const DSReportParameters& run,
-                                        DSDataSourceParameters& parameters) const override;
+                                        DSDataSourceParameters& parameters) const final;
     void recordFormatUse(FormatRegistry& registry) const override;
 
     const RDSubreportObject& subreportObject() const noexcept;
@@ -35,10 +37,17 @@ protected:
     const RDFontColourInstance& fontColour() const noexcept { return *fontColour_; }
 
 private:
+    void keepPlace(const RecordCursor& cursor);
+    // Gets a cursor for the record at the subreport's place, with the values that its links had there.
+    ErrorNumber returnToPlace(RecordCursor*& cursor) const;
     ErrorNumber describeLinkedValues(CString& text) const;
 
     CountedPtr<const RDFontColourInstance> fontColour_;
     CString tabText_;
+    // The record's values at the subreport's place, if a link passes on one that only the page knows.
+    std::shared_ptr<const DSRecordSnapshot> recordValues_;
+    // The shared variables there, if the subreport is shown on demand and uses any.
+    CountedPtr<FLFormulaVariableSet> sharedVariables_;
 };
 
 // A subreport that is laid out in place. It contains one page of the subreport, which is as high as the room
@@ -94,8 +103,6 @@ public:
         return caption_.findText(search, position);
     }
     const FlowingText& caption() const noexcept { return caption_; }
-    ErrorNumber makeSubreportParameters(const DSReportParameters& run,
-                                        DSDataSourceParameters& parameters) const override;
     void recordFormatUse(FormatRegistry& registry) const override;
     ErrorNumber writePageRecord(FormatRegistry& registry) const override;
 
@@ -103,8 +110,6 @@ private:
     ErrorNumber formatSubreport(const FormatArguments& arguments) override;
 
     FlowingText caption_;
-    // The shared variables at this place of the report, if the subreport uses any.
-    CountedPtr<FLFormulaVariableSet> sharedVariables_;
 };
 
 }  // namespace varnock
