@@ -561,13 +561,18 @@ TEST_F(Reports, LooksAppliedAgainMoveNothingWhereTotalsAreFarFromTheirValues) {
 }
 
 // Tries a few seeds, or those in REPORT_SEEDS: "1000 50" stands for 1000 to 1049. FUZZ_SECONDS limits the
-// time. With REPORT_SERVERS, PostgreSQL and MariaDB read the same rows.
+// time. With REPORT_SERVERS, PostgreSQL and MariaDB read the same rows. REPORT_LAW selects the laws whose
+// names contain this text.
 TEST_F(Reports, FromSeedsObeyAllLaws) {
     unsigned first = 2, count = 4;
     if (const char* const seeds = std::getenv("REPORT_SEEDS")) std::istringstream(seeds) >> first >> count;
     const char* const seconds = std::getenv("FUZZ_SECONDS");
     const auto end =
         std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 1'000'000);
+    std::vector<Law> laws = reports::laws;
+    if (const char* const name = std::getenv("REPORT_LAW"))
+        std::erase_if(laws,
+                      [&](const Law& law) { return std::string(law.name).find(name) == std::string::npos; });
     // Tries an empty report first, so that the child processes have all modules loaded.
     tryHere({}, laws, TempFolder(inMemory), [](const std::string& fault) { EXPECT_EQ(fault, ""); });
     std::map<std::string, int> kinds;
