@@ -404,6 +404,7 @@ const std::vector<Law> laws{
     {"undone changes restore heights", undoneChangesRestoreHeights, true},
     {"records do not overlap", recordsDoNotOverlap, true},
     {"looks keep lists readable", looksKeepListsReadable, true},
-    {"records are of one time", recordsAreOfOneTime, true}};
+    {"records are of one time", recordsAreOfOneTime, true},
+    {"answers to viewers don't depend on earlier ones", answersDontDependOnEarlierOnes, true}};
 
 }  // namespace varnock::reports

@@ -33,6 +33,9 @@ void columnsHaveTheirNames(Trial& trial);
 // The law about the time when records were read (versions_law.cpp).
 void recordsAreOfOneTime(Trial& trial);
 
+// The law about viewers and what they have asked before (viewers_law.cpp).
+void answersDontDependOnEarlierOnes(Trial& trial);
+
 // The law about ready-made looks (looks_law.cpp).
 void looksKeepListsReadable(Trial& trial);
 
