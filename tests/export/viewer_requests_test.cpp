@@ -220,6 +220,27 @@ TEST(ViewerRequest, OpensSubreportsWithTheVariablesAndLinksOfTheirPlace) {
                                             "6,60\r\n", "7,70\r\n", "8,80\r\n"));
 }
 
+TEST(ViewerRequest, ReadsASubreportAgainOnlyForOtherValuesOfItsVariables) {
+    ExportedSales sales(8, 0);
+    sales.addField(sales.addFormula(u"Pass", u"WhilePrintingRecords; Shared NumberVar passed := {Orders.Id}"),
+                   sales.details(), designs::column(0));
+    RDSubreportObject* object = nullptr;
+    const PageDesigner orders = sales.addSubreportOfOrders(sales.details(), {1600, 60, 6000, 300}, &object);
+    object->setOnDemand(true);
+    orders.addField(orders.field(u"Orders.Id"), orders.details(), designs::column(0));
+    orders.addField(orders.addFormula(u"Title", u"WhilePrintingRecords; Shared StringVar title"),
+                    orders.header(0), designs::column(0));
+    std::multiset<std::string> shown;
+    for (LONG y = 0; y < 2000; y += 100) {
+        PageRequestContext view;
+        if (sales.request.drill(nullptr, 1, {2000, y}, view, {}) != S_OK) continue;
+        shown.insert(csvOfView(sales, view));
+        sales.query("UPDATE Orders SET Id = Id + 1000");
+    }
+    EXPECT_GT(shown.size(), 4u);
+    EXPECT_EQ(shown.count(*shown.begin()), shown.size());
+}
+
 TEST(ViewerRequest, FindsTextsInSubreportsAndGrids) {
     ExportedSales sales(20, 1);
     sales.clear(sales.header(1));

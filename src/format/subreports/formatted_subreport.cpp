@@ -142,8 +142,15 @@ ErrorNumber PFFormattedSubReportObject::makeSubreportParameters(const DSReportPa
     RecordCursor* cursor = nullptr;
     if (ErrorNumber error = returnToPlace(cursor)) return error;
     const ErrorNumber error = buildForSubreport(run, *cursor, subreportObject(), parameters);
-    if (!error && sharedVariables_) parameters.setFormulaVariables(sharedVariables_.get());
-    return error;
+    if (error || !sharedVariables_) return error;
+    // Leaves out the variables that the subreport doesn't use, so that it isn't read again for each of their
+    // values.
+    std::vector<FLFormulaVariable*> used;
+    subreportObject().getSubreportDefinition()->getFieldManager()->collectSharedVariables(&used);
+    parameters.setFormulaVariables(
+        FLFormulaVariableSet::create(*sharedVariables_, FLFormulaVariableSet::Mode::sharedOnly, &used).get());
+    for (FLFormulaVariable* variable : used) variable->releaseReference();
+    return errors::none;
 }
 
 void PFFormattedSubReportObject::recordFormatUse(FormatRegistry& registry) const {
