@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Opens a report, gives its parameters values and exports it to PDF.
 
-PYTHONPATH=~/.local/lib/varnock ./export_report.py sales.rpt sales.pdf Year=2024
+PYTHONPATH=~/.local/lib/varnock examples/export_report.py build/demo/sales.rpt sales.pdf Year=2024
 """
 import datetime
 import sys

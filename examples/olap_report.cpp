@@ -1,7 +1,10 @@
 // Makes a report with OLAP grids over the cube of sales_cube.sql. Hosts can run such a report but not design
-// one, so this program is built from the library's own classes, as the target `olap_report`.
+// one, so this program is built from the library's own classes.
 //
-//     cat sales.sql sales_cube.sql | sqlite3 sales.db && olap_report $PWD/sales.db cube.rpt
+//     cmake --build build/release --target olap_report
+//     cat examples/sales.sql examples/sales_cube.sql | sqlite3 cube.db
+//     build/release/bin/olap_report $PWD/cube.db cube.rpt
+//     PYTHONPATH=~/.local/lib/varnock examples/export_report.py cube.rpt cube.pdf
 #include <iostream>
 
 #include "charts/model/chart_object.h"

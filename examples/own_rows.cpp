@@ -1,6 +1,7 @@
 // Makes a report of the program's own rows, without a database:
 //
-//     own_rows samples.pdf
+//     g++ -std=c++20 examples/own_rows.cpp $(pkg-config --cflags --libs varnock) -o own_rows
+//     ./own_rows samples.pdf
 #include <varnock.h>
 
 #include <chrono>

@@ -1,8 +1,8 @@
 // Makes a sales report of the database in sales.sql, exports it, and shows it again without the database.
 //
-//     g++ -std=c++20 sales_report.cpp $(pkg-config --cflags --libs varnock) -o sales_report
-//     sqlite3 sales.db < sales.sql && ./sales_report sales.db .
-//     SALES_USER=me SALES_PASSWORD=secret ./sales_report <ODBC data source> .
+//     g++ -std=c++20 examples/sales_report.cpp $(pkg-config --cflags --libs varnock) -o sales_report
+//     ./sales_report build/demo/sales.db build/demo
+//     SALES_USER=me SALES_PASSWORD=secret ./sales_report <ODBC data source> build/demo
 #include <varnock.h>
 
 #include <filesystem>

@@ -1,6 +1,7 @@
 // Answers several requests at once, each with a PDF in memory, within a time limit:
 //
-//   service sales.rpt 1 2 3
+//     g++ -std=c++20 examples/service.cpp $(pkg-config --cflags --libs varnock) -o service
+//     ./service sales.rpt 1 2 3
 //
 // The report is the one that docs/guide.md saves, with a parameter for the customer. This example writes each
 // answer to a file.
