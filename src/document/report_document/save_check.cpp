@@ -64,13 +64,6 @@ bool isForMissingGroup(ErrorNumber failure) {
     return reason->hasCode(sourceErrors::noSuchLevel) || reason->hasCode(sourceErrors::findingGroup);
 }
 
-MessageBoxButton askRefreshBeforeSave(bool isUpToDate, bool isIncomplete) {
-    if (isIncomplete) return MessageBoxButton::yes;
-    if (isUpToDate) return MessageBoxButton::no;
-    return messageBoxFromIds(refreshCaption, refreshQuestion,
-                             messageBoxStyle::yesNoCancel | messageBoxStyle::question);
-}
-
 }  // namespace
 
 void RunningDocument::broadcastSaveState(bool complete) {
@@ -139,20 +132,18 @@ ErrorNumber RunningDocument::completeData(bool isIncomplete, bool& isWhole) {
         return errors::none;
     bool allDone = false;
     bool processed = false;
-    if (refreshPooledParameters(allDone, processed, false)) return errors::none;
-
-    // Doesn't ask the user whether to update the data if all of it is ready for a save, or if the report is
-    // unchanged: then, either a refresh is still to be completed, or only values such as the current date may
-    // be out of date, and each run updates them.
-    const MessageBoxButton answer =
-        dataSourceManager().allChanged(true) ? MessageBoxButton::yes
-        : isIncomplete || anyModified()      ? askRefreshBeforeSave(allDone && processed, isIncomplete)
-        : dataSourceManager().hasRecordsFromBeforeRefresh() ? MessageBoxButton::yes
-                                                            : MessageBoxButton::no;
-    if (answer == MessageBoxButton::cancel) return errors::userCancelled;
-    if (answer == MessageBoxButton::yes) {
-        if (ErrorNumber error = refreshPooledParameters(allDone, processed, true)) return error;
+    // Asks the user whether to read missing data only if the report has changed since all its data was ready
+    // for a save.
+    if (!isIncomplete && anyModified() && !dataSourceManager().allChanged(true)) {
+        if (refreshPooledParameters(allDone, processed, false)) return errors::none;
+        isWhole = allDone && processed;
+        if (isWhole) return errors::none;
+        const MessageBoxButton answer = messageBoxFromIds(
+            refreshCaption, refreshQuestion, messageBoxStyle::yesNoCancel | messageBoxStyle::question);
+        if (answer == MessageBoxButton::cancel) return errors::userCancelled;
+        if (answer != MessageBoxButton::yes) return errors::none;
     }
+    if (ErrorNumber error = refreshPooledParameters(allDone, processed, true)) return error;
     isWhole = allDone && processed;
     return errors::none;
 }
