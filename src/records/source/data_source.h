@@ -384,7 +384,8 @@ private:
     std::unique_ptr<DSTotaller> totaller_;
     bool totallerTakesSortedInput_ = false;
     DWORD totalsVersion_ = 0;
-    ValueAge age_;
+    // How often formulas have changed their values.
+    DWORD formulaChanges_ = 0;
     // For a subreport: the handle of the main report's source that shows it. None if only viewers open it, on
     // demand.
     DWORD mainHandle_ = 0;

@@ -190,7 +190,8 @@ void DSDataSourceBase::addLinkedDataSource(DSDataSourceBase& source) {
     const DSDataSource* const shown = recordHolder().sourceOfRecords();
     source.recordHolder().followMainReport(shown ? *shown : recordHolder());
     entry->second.generation = generation_;
-    entry->second.age = recordHolder().age_;
+    entry->second.reading = recordHolder().run().reading;
+    entry->second.formulaChanges = recordHolder().formulaChanges_;
     if (!isNew) return;
     entry->second.source.set(&source);
     entry->second.source.whenEnded([this](DSDataSourceBase& ended) { links_.erase(ended.handle()); });
@@ -223,9 +224,9 @@ void DSDataSourceBase::releaseSubreportDataSources(bool staleOnly, const DataDoc
         if (!object || object->isOnDemandSubreport()) return true;
         const auto present = shown.find(&subreport);
         return present != shown.end() &&
-               (link.age.readings != recordHolder().age_.readings ||
+               (link.reading != recordHolder().run().reading ||
                 !servesOtherRecord(*object, link.source->parameters(), present->second->parameters(),
-                                   link.age.formulas == recordHolder().age_.formulas));
+                                   link.formulaChanges == recordHolder().formulaChanges_));
     };
     // Collects the handles first, because releasing one source may delete others and remove their links.
     std::vector<DWORD> handles;

@@ -193,19 +193,15 @@ public:
     void clearAlertInstances() noexcept { alertInstances_.clear(); }
 
 protected:
-    // How often the database was read to the end, and how often formulas have changed.
-    struct ValueAge {
-        DWORD readings = 0;
-        DWORD formulas = 0;
-    };
-
     DSDataSourceBase(DataDocument& document, const DSDataSourceParameters& parameters);
 
 private:
     struct Link {
         DataSourceUse source;
         DWORD generation = 0;
-        ValueAge age;
+        // The read of the main report (`RecordRun::reading`), and how often its formulas had changed by then.
+        DWORD reading = 0;
+        DWORD formulaChanges = 0;
     };
 
     void parametersChanged();

@@ -369,7 +369,6 @@ ErrorNumber DSDataSource::finishFirstPass(DSStatusSink* sink) {
     const bool isSearching = getDataSourceManager().isSearching();
     if (ErrorNumber error = isSearching && former_ ? compareWithFormerRun() : errors::none) return error;
     if (ErrorNumber error = keepFinalVariables()) return error;
-    if (!isSearching && !run_.previousRecords) ++age_.readings;
     forgetEarlierRecords();
     run_.analysis->markRecordsRead();
     run_.valid = {.savedRecords = true, .formulas = true};

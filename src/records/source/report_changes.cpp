@@ -115,7 +115,7 @@ ErrorNumber DSDataSource::applyChanges(const ReportState& now, FirstPassAnalysis
     }
     abandonSeparatePass();
     const ChangeEffects effects = effectsOf(run_, now);
-    if (effects.formulaValues) ++age_.formulas;
+    if (effects.formulaValues) ++formulaChanges_;
     if (effects.losesGroup) {
         event.logString(u"Invalidating saved records (its path may lead to another group)", {});
         forgetData();

@@ -87,6 +87,23 @@ TEST_F(Figures, SubreportsThatAreLeftOutComeBackWithoutTheDatabase) {
     }
 }
 
+TEST_F(Figures, AHiddenSubreportKeepsItsRecordsAlthoughTheFirstPageWasReadAgain) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    const std::vector<std::string> all = printedRows(report);
+    const auto hide = [&](const char* condition) {
+        sectionOf(report, "D").ConditionFormula(qvSectionAreaEnableSuppressConditionFormulaType, condition);
+    };
+    hide("{Customers.Id} = 2");
+    printedRows(report);
+    show(report, "GH1", {"{Customers.Region}"});
+    readFirstPage();
+    sectionOf(report, "GH1").DeleteObject(1);
+    printedRows(report);
+    std::filesystem::rename(database, folder.path("away.db"));
+    hide("");
+    EXPECT_EQ(printedRows(report), all);
+}
+
 TEST_F(Figures, AHiddenSubreportThatHasChangedIsSavedWithItsRecords) {
     const auto orders = customersWithOrders("D");
     showPlainly(orders, "D", {"{Orders.Id}"});
