@@ -18,12 +18,16 @@ using Versions = std::map<std::string, int>;
 class VersionedReport {
 public:
     explicit VersionedReport(Trial& trial) : trial_(trial) {
-        std::string tables = "CREATE TABLE Version AS SELECT 1 AS now;";
+        std::string tables = "CREATE TABLE Version AS SELECT 1 AS now, '' AS failing;";
         for (const std::string number : {"0", "1", "2"}) {
             tables += "CREATE VIEW T" + number + " AS SELECT Id, (Id + 1) / 2 AS Pair";
             for (const std::string column : {"A", "B", "C", "D"})
                 tables += ", 'row_" + number + ".' || Id || '=' || now || ';' AS " + column;
-            tables += " FROM Version, (SELECT column1 AS Id FROM (VALUES (1), (2), (3), (4), (5), (6)));";
+            // Reading the failing row overflows.
+            tables +=
+                " FROM Version, (SELECT column1 AS Id FROM (VALUES (1), (2), (3), (4), (5), (6))) WHERE "
+                "abs(-9223372036854775807 - ('" +
+                number + ".' || Id = failing));";
         }
         std::filesystem::remove(trial.folder.path(file));
         runSqlite(trial.folder.path(file), tables);
@@ -37,7 +41,7 @@ public:
             report_.Areas().Item("D").HideForDrillDown(true);
             report_.PerformGroupingOnServer(true);
         }
-        report_.SetUserPaperSize(static_cast<short>(2500 + 500 * trial.below(4)), paperWidth);
+        report_.SetUserPaperSize(static_cast<short>(700 + 500 * trial.below(4)), paperWidth);
         subreports_ = 1 + trial.below(2);
         for (int part = 1; part <= subreports_; ++part) {
             const char* const bands[] = {"RH", "GH1", "GF1", "RF", "D"};
@@ -62,6 +66,22 @@ public:
     void print() {
         trial_.history += "print; ";
         expectAll(report_);
+    }
+    void printWhileARowFails() {
+        const std::string row =
+            std::to_string(trial_.below(1 + subreports_)) + "." + std::to_string(1 + trial_.below(6));
+        trial_.history += "print while " + row + " fails; ";
+        runSqlite(trial_.folder.path(file), "UPDATE Version SET failing = '" + row + "'");
+        showIfPossible(report_, !changed_.empty());
+        runSqlite(trial_.folder.path(file), "UPDATE Version SET failing = ''");
+    }
+    void cancelPrint() {
+        trial_.history += "cancel a print; ";
+        int groups = 1 + trial_.below(3);
+        const auto listener = report_.Sections().Item("GH1").format([&] {
+            if (--groups == 0) report_.CancelPrinting();
+        });
+        showIfPossible(report_, false);
     }
     void showFirstPage() {
         trial_.history += "first page; ";
@@ -143,7 +163,10 @@ public:
         const Report saved = reopened(trial_, report_).EnableParameterPrompting(false);
         {
             const Trial::Away away(trial_, file);
-            expectAll(saved);
+            const Versions shown = expectAll(saved);
+            if (trial_.below(2) == 0)
+                expectThat(expectAll(report_) == shown, "a saved file shows other records than the report",
+                           "");
         }
         if (trial_.below(2) == 0) return;
         trial_.history += "go on with the file; ";
@@ -180,15 +203,16 @@ private:
     // Subreports lose their values when the report gets another one.
     static void giveParameters(Report to) { forReportAndSubreports(to, Trial::giveParameters); }
 
-    void expectAll(Report report) {
+    Versions expectAll(Report report) {
         giveParameters(report);
         const Versions shown = expect(trial_.exported(report, trial_.below(2) == 0 ? qvEFTXML : qvEFTHTML40));
         if (changed_.contains(0)) printed_.clear();  // Hidden rows may have to be read again.
         for (const auto& [row, version] : shown) printed_[row] = version;
         changed_.clear();
         isEdited_ = false;
+        return shown;
     }
-    // With `mayFail`, accepts an error, because the database isn't there.
+    // With `mayFail`, accepts an error, because the database can't be read.
     void showIfPossible(Report report, bool mayFail) {
         giveParameters(report);
         refreshed_ = 0;  // If a refresh can't be completed, the former records return.
@@ -260,6 +284,8 @@ private:
 void recordsAreOfOneTime(Trial& trial) {
     using Steps = VersionedReport;
     void (Steps::*const steps[])() = {&Steps::print,
+                                      &Steps::printWhileARowFails,
+                                      &Steps::cancelPrint,
                                       &Steps::showFirstPage,
                                       &Steps::openGroup,
                                       &Steps::changeColumn,
