@@ -428,6 +428,19 @@ TEST_F(Figures, ASearchKeepsTheRecordsThatItHasReadForANewColumn) {
     EXPECT_NO_THROW(readFirstPage());
 }
 
+TEST_F(Figures, ASearchLeavesSubreportsTheirNewColumns) {
+    const auto orders = customersWithOrders("D");
+    showPlainly(orders, "D", {"{Orders.Id}"});
+    printedRows(report);
+    show(orders, "D", {"{Orders.Quantity}"});
+    readFirstPage();
+    throwIfFailed(report.as<IVarnockReportSourceEx>()->Search(1, nullptr, nullptr, nullptr, {}, 1, 0,
+                                                              Bstr(u"{Customers.Region} <> ''").get()));
+    std::filesystem::rename(database, folder.path("away.db"));
+    forgetPages();
+    EXPECT_NO_THROW(readFirstPage());
+}
+
 TEST_F(Figures, AFileHasTheRecordsOfTheCustomersThatAreShown) {
     const auto orders = customersWithOrders("GF1");
     showPlainly(orders, "D", {"{Orders.Id}"});
