@@ -194,11 +194,7 @@ ErrorNumber RDFontColour::save(TslvStream& stream) const {
 
 ErrorNumber RDFontColour::load(TslvStream& stream, const RDFieldManagerBase& manager, FontManager& fonts) {
     if (ErrorNumber error = ConditionedFormat::load(stream, manager)) return error;
-    LogicalFontPtr stored;
-    if (ErrorNumber error = FontManager().readFontRecord(stream, stored)) return error;
-    font = fonts.getFont(stored->getFaceName(), stored->getFamily(), stored->getPitch(), stored->style());
-    // Keeps a font that can't be measured here, because saves and data exports need only its description.
-    if (!font) font = stored;
+    if (ErrorNumber error = fonts.readFontRecord(stream, font)) return error;
     return loadMark(stream, fontColourEndTag);
 }
 

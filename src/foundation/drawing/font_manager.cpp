@@ -102,6 +102,8 @@ ErrorNumber FontManager::readFontRecord(TslvStream& stream, LogicalFontPtr& out)
     FontRecord record;
     if (ErrorNumber error = loadRecord(stream, FontRecord::kind, record)) return error;
     out = getFont(record.faceName, record.family, record.pitch, record.style);
+    // Keeps a font that can't be measured here, because saves and data exports need only its description.
+    if (!out) out = FontManager().getFont(record.faceName, record.family, record.pitch, record.style);
     return errors::none;
 }
 
