@@ -104,11 +104,15 @@ ErrorNumber PFFormattedSubReportObject::getDrillDownTarget(POINT, PageRequestCon
 void PFFormattedSubReportObject::keepPlace(const RecordCursor& cursor) {
     const RDSubreportObject& object = subreportObject();
     if (hasLinkFromPage(object)) recordValues_ = cursor.takeRecordSnapshot();
-    if (object.isOnDemandSubreport() &&
-        object.getSubreportDefinition()->getFieldManager()->collectSharedVariables(nullptr)) {
-        sharedVariables_ =
-            FLFormulaVariableSet::create(*cursor.getVariableSet(), FLFormulaVariableSet::Mode::sharedOnly);
+    if (!object.isOnDemandSubreport()) return;
+    // Leaves out the variables that the subreport doesn't use, so that it isn't read again for each of their
+    // values.
+    std::vector<FLFormulaVariable*> used;
+    if (object.getSubreportDefinition()->getFieldManager()->collectSharedVariables(&used)) {
+        sharedVariables_ = FLFormulaVariableSet::create(*cursor.getVariableSet(),
+                                                        FLFormulaVariableSet::Mode::sharedOnly, &used);
     }
+    for (FLFormulaVariable* variable : used) variable->releaseReference();
 }
 
 ErrorNumber PFFormattedSubReportObject::returnToPlace(RecordCursor*& cursor) const {
@@ -142,15 +146,8 @@ ErrorNumber PFFormattedSubReportObject::makeSubreportParameters(const DSReportPa
     RecordCursor* cursor = nullptr;
     if (ErrorNumber error = returnToPlace(cursor)) return error;
     const ErrorNumber error = buildForSubreport(run, *cursor, subreportObject(), parameters);
-    if (error || !sharedVariables_) return error;
-    // Leaves out the variables that the subreport doesn't use, so that it isn't read again for each of their
-    // values.
-    std::vector<FLFormulaVariable*> used;
-    subreportObject().getSubreportDefinition()->getFieldManager()->collectSharedVariables(&used);
-    parameters.setFormulaVariables(
-        FLFormulaVariableSet::create(*sharedVariables_, FLFormulaVariableSet::Mode::sharedOnly, &used).get());
-    for (FLFormulaVariable* variable : used) variable->releaseReference();
-    return errors::none;
+    if (!error && sharedVariables_) parameters.setFormulaVariables(sharedVariables_.get());
+    return error;
 }
 
 void PFFormattedSubReportObject::recordFormatUse(FormatRegistry& registry) const {

@@ -46,7 +46,7 @@ private:
     CString tabText_;
     // The record's values at the subreport's place, if a link passes on one that only the page knows.
     std::shared_ptr<const DSRecordSnapshot> recordValues_;
-    // The shared variables there, if the subreport is shown on demand and uses any.
+    // The shared variables that the subreport uses, with their values there, if it is shown on demand.
     CountedPtr<FLFormulaVariableSet> sharedVariables_;
 };
 
