@@ -6,6 +6,7 @@
 #include "foundation/errors/error_chain.h"
 #include "foundation/text/message_box.h"
 #include "model/report/report_change.h"
+#include "platform/threads/job_cancel.h"
 #include "records/document/report_view.h"
 #include "records/manager/data_source_manager.h"
 #include "records/parameters/shared_object_pool.h"
@@ -39,6 +40,8 @@ public:
         PagedDocument& document = PagedDocument::of(source);
         const bool isInJob = document.rootReport().isProcessing();
         if (!isInJob) document.rootReport().suspendSections();
+        // Marks this thread as working for the job, so that refused calls of event handlers name the reason.
+        const JobScope scope(jobStopToken());
         const ErrorNumber error = guarded([&]() -> ErrorNumber {
             ExportPageJobContext job(source, &parameters_);
             PFPageGenerator* generator = nullptr;

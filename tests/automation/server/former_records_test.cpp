@@ -324,8 +324,11 @@ TEST_F(Figures, AFileHasTheSubreportsOfAllPagesEvenIfOnlyPagesTellWhetherTheyAre
     printedRows(report);
     show(report, "GH1", {"{Customers.Region}"});
     // The save formats all pages, with the events that hosts get during a job.
-    const auto listener = sectionOf(report, "GH1").format([] {});
+    std::string refusal;
+    const auto listener =
+        sectionOf(report, "GH1").format([&] { refusal = failureOf([&] { forgetPages(); }).text; });
     const Report saved = reopened(report);
+    EXPECT_THAT(refusal, HasSubstr("event handlers can't do this"));
     EXPECT_NO_THROW(sectionOf(report, "GH1").Height(500));
     std::filesystem::rename(database, folder.path("away.db"));
     EXPECT_EQ(printedRows(saved), printedRows(report));
