@@ -1,7 +1,11 @@
 #include "export/job/record_sink.h"
 
+#include <algorithm>
+
 #include "export/export_errors.h"
 #include "foundation/text/message_texts.h"
+#include "model/areas/area.h"
+#include "model/areas/section.h"
 #include "model/report/report_definition.h"
 #include "records/document/data_document.h"
 #include "records/source/subreport_data.h"
@@ -38,8 +42,14 @@ ErrorNumber RecordExportSink::runRecords(bool& done, const bool* pause) {
             return error;
     }
     done = true;
-    // The subreports have new records as well, so the former ones are no longer needed.
-    if (hasSubreports_) source_->releaseSubreportDataSources(true);
+    // Drops the former records, as the last page does, unless the module has left out subreports that pages
+    // show: these haven't been read again.
+    const auto isOnPages = [](const RDSubreportObject* subreport) {
+        const RDSection* section = subreport->getSection();
+        return section && !section->area()->isHiddenOrSuppressed();
+    };
+    if (!isNested_ && (hasSubreports_ || std::ranges::none_of(report.subreports().all(), isOnPages)))
+        source_->releaseSubreportDataSources(true);
     return errors::none;
 }
 

@@ -317,6 +317,17 @@ TEST_F(Figures, AFileHasAllFormerRecordsIfASubreportCannotBeRead) {
     EXPECT_EQ(printedRows(saved), before);
 }
 
+TEST_F(Figures, AFileHasTheRecordsThatWereExportedAsDataAlthoughTheSubreportsWereHidden) {
+    showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
+    printedRows(report);
+    areaOf(report, "D").HideForDrillDown(true);
+    show(report, "GH1", {"{Customers.Region}"});
+    exportTo(report, folder.path("regions.csv"), qvEFTCommaSeparatedValues);
+    std::filesystem::rename(database, folder.path("away.db"));
+    const Report saved = reopened(report);
+    EXPECT_EQ(printedRows(saved), printedRows(report));
+}
+
 TEST_F(Figures, AFileHasTheSubreportsOfAllPagesEvenIfOnlyPagesTellWhetherTheyAreShown) {
     showPlainly(customersWithOrders("D"), "D", {"{Orders.Id}"});
     sectionOf(report, "D")
